@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Text and number forms that never follow the process's locale.
+
+/// Bytes that are not UTF-8 are carried as U+DC80 to U+DCFF and come back unchanged from ToUtf8, because an
+/// instrument's reply may hold any byte.
+std::u16string ToUtf16(std::string_view utf8);
+std::string ToUtf8(std::u16string_view text);
+
+/// A real as instrument commands write it: up to 15 significant digits, "1000000", "1.5E+20" never "1,5".
+std::string NumberText(double value);
+
+/// Reads a leading number after blanks and an optional plus sign, and ignores what follows it. Words such as
+/// "inf" and "nan" are not numbers.
+std::optional<double> ParseReal(std::string_view text);
+std::optional<int64_t> ParseInteger(std::string_view text);
+
+/// ASCII only: names and keywords are ASCII.
+bool EqualIgnoringCase(std::string_view left, std::string_view right);
+std::string_view Trim(std::string_view text);
