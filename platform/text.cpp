@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -105,6 +106,10 @@ std::optional<int64_t> ParseInteger(std::string_view text) {
     int64_t value = 0;
     if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) return std::nullopt;
     return value;
+}
+
+double NoNumber() {
+    return std::numeric_limits<double>::quiet_NaN();
 }
 
 bool EqualIgnoringCase(std::string_view left, std::string_view right) {

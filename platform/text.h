@@ -20,6 +20,9 @@ std::string NumberText(double value);
 std::optional<double> ParseReal(std::string_view text);
 std::optional<int64_t> ParseInteger(std::string_view text);
 
+/// What a real reads as when the instrument's reply holds no number: a quiet NaN.
+double NoNumber();
+
 /// ASCII only: names and keywords are ASCII.
 bool EqualIgnoringCase(std::string_view left, std::string_view right);
 std::string_view Trim(std::string_view text);
