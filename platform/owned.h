@@ -115,6 +115,8 @@ public:
         value_.vt = VT_BSTR;
         value_.bstrVal = Bstr(utf8).Detach();
     }
+    /// Without this one a literal would become a truth value.
+    explicit Variant(const char* utf8) : Variant(std::string_view(utf8)) {}
     explicit Variant(IUnknown* object) {
         value_.vt = VT_UNKNOWN;
         value_.punkVal = object;

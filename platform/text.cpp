@@ -92,12 +92,13 @@ std::string NumberText(double value) {
     return {buffer, end};
 }
 
-std::optional<double> ParseReal(std::string_view text) {
+std::optional<double> ParseReal(std::string_view text, std::string_view* rest) {
     text = SkipSign(text);
     double value = 0;
     const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
     const bool overflow = result.ec == std::errc::result_out_of_range;
     if (overflow || result.ec != std::errc() || !std::isfinite(value)) return std::nullopt;
+    if (rest) *rest = text.substr(static_cast<size_t>(result.ptr - text.data()));
     return value;
 }
 

@@ -15,9 +15,9 @@ std::string ToUtf8(std::u16string_view text);
 /// A real as instrument commands write it: up to 15 significant digits, "1000000", "1.5E+20" never "1,5".
 std::string NumberText(double value);
 
-/// Reads a leading number after blanks and an optional plus sign, and ignores what follows it. Words such as
-/// "inf" and "nan" are not numbers.
-std::optional<double> ParseReal(std::string_view text);
+/// Reads a leading number after blanks and an optional plus sign; what follows it is left in `rest`. Words
+/// such as "inf" and "nan" are not numbers.
+std::optional<double> ParseReal(std::string_view text, std::string_view* rest = nullptr);
 std::optional<int64_t> ParseInteger(std::string_view text);
 
 /// What a real reads as when the instrument's reply holds no number: a quiet NaN.

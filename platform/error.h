@@ -1,0 +1,23 @@
+#pragma once
+
+#include <exception>
+#include <new>
+#include <string_view>
+
+#include "platform/com.h"
+
+/// Makes `description` the calling thread's pending error object and returns `code`. The drivers put the text
+/// into a sentence of their own: write it without a final full stop.
+HRESULT Fail(HRESULT code, std::string_view description) noexcept;
+
+/// Runs the body of a member that a client calls: no exception leaves it.
+template <class Body>
+HRESULT Guarded(Body&& body) noexcept {
+    try {
+        return body();
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    } catch (const std::exception& error) {
+        return Fail(E_FAIL, error.what());
+    }
+}
