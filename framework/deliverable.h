@@ -1,0 +1,41 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "framework/member.h"
+#include "framework/messages.h"
+#include "platform/guid.h"
+
+namespace mervon {
+
+/// What a deliverable is, apart from its members. The framework is compiled into every deliverable and asks
+/// `ThisDeliverable()`, which each of them defines once.
+struct Deliverable {
+    std::string_view name;  ///< "Mervon"
+    std::string_view description;
+    std::string_view revision;
+    std::string_view vendor;
+    std::string_view groupCapabilities;
+    std::string_view iviCPrefix;
+    std::string_view defaultModel;
+    std::string_view moduleFile;  ///< "Mervon.DLL", the key under which the application is registered
+
+    std::span<const GUID> categories;  ///< component categories that the root class implements
+    SupportedModelTable models;
+    CErrorMap messages;
+
+    std::span<const FacetEntry> interfaces;  ///< of the root; made by the generator
+    std::span<const ItemClassRecord* const> itemClasses;
+    size_t numbers;  ///< how many numbers the root keeps for commands, such as active markers
+
+    GUID ClassId() const { return GuidFromName(name); }
+};
+
+const Deliverable& ThisDeliverable();
+
+/// Makes the deliverable's root object with one reference; `outer` aggregates it.
+class CObjectModelRootNodeBase;
+CObjectModelRootNodeBase* CreateRoot(IUnknown* outer);
+
+}  // namespace mervon

@@ -1,0 +1,133 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "framework/models.h"
+#include "platform/com.h"
+
+namespace mervon {
+
+class Call;
+
+/// What the body of a member is: the part of its work that is not data.
+using Body = HRESULT (*)(Call& call);
+
+enum class Type : uint8_t {
+    Bool,
+    Short,
+    Long,
+    Enum,
+    Double,
+    String,
+    Interface,
+    BoolArray,
+    ByteArray,
+    LongArray,
+    EnumArray,
+    DoubleArray,
+    StringArray,
+};
+
+enum class Direction : uint8_t { In, Out, InOut };
+
+struct Parameter {
+    std::string_view name;
+    Type type;
+    Direction direction;
+    const CEnumCommandTable* enumeration = nullptr;
+    double preset =
+        0;  ///< what an out value holds before the body runs; a boolean is always VARIANT_TRUE then
+};
+
+/// A constant that a description hands to a body: a text or a number, by family where it says so.
+struct Constant {
+    std::string_view text;
+    double number = 0;
+};
+
+enum class Kind : uint8_t { Get, Put, Method, Child, Count, Item, Name };
+
+/// How a boolean reply is read.
+enum class BoolReply : uint8_t {
+    Strict,   ///< "1" or "0", anything else is an unexpected response
+    NonZero,  ///< any number but 0 is true
+    One,      ///< exactly 1 is true
+};
+
+/// A value that a setter's body refuses, with what the message says of it.
+struct RefusedValue {
+    int32_t value;
+    Families families;
+    std::string_view parameter;
+    std::string_view method;
+};
+
+/// Where the first conversion of a command text takes its value from when the arguments do not give it.
+enum class NumberSource : uint8_t {
+    None,
+    Root,      ///< a number that the root keeps, such as an active marker
+    Position,  ///< the item's instrument number
+};
+
+struct InterfaceRecord;
+
+/// Everything that distinguishes one member from the next. Records are constant and made by the generator.
+struct MemberRecord {
+    const InterfaceRecord* interface;
+    std::string_view name;
+    Kind kind;
+    std::span<const Parameter> parameters;
+    CSupportedModelValidator validator;
+    CModelBasedMap<std::string_view> command;  ///< with a conversion for every value that goes into it
+    Body body;
+
+    bool needsConnection = true;  ///< tests the connection and makes the personality the active one
+    std::string_view cacheKey;    ///< not empty: simulation answers from the cache
+    CModelBasedMap<Constant> simulated;
+    bool ownCommand = false;  ///< the body sends the text itself; the trace shows it so
+    bool refusesUnknownEnum =
+        false;                 ///< an enum value without a keyword is an invalid value, not an empty keyword
+    bool polls = true;         ///< asks the instrument's status after the transfer
+    bool clearsFirst = false;  ///< a device clear goes before the command
+    int32_t timeout = -2;      ///< -2 keeps the session's
+    BoolReply boolReply = BoolReply::Strict;
+    NumberSource numberSource = NumberSource::None;
+    uint8_t number = 0;  ///< which of the root's numbers
+    const struct ItemClassRecord* items = nullptr;
+    const InterfaceRecord* child = nullptr;
+    std::span<const RefusedValue> refused;
+    std::span<const CModelBasedMap<Constant>> constants;
+};
+
+struct InterfaceRecord {
+    std::string_view name;
+    const GUID& iid;
+    const InterfaceRecord* base;
+    std::span<const MemberRecord> members;
+};
+
+class CObjectModelNode;
+
+/// Makes the object that answers one interface of a node, in storage that the node keeps.
+using FacetMaker = IUnknown* (*)(void* storage, CObjectModelNode& node);
+
+struct FacetEntry {
+    const InterfaceRecord* interface;
+    FacetMaker make;
+};
+
+/// The names of a repeated capability, in order, each with the number that the instrument knows it by.
+struct ItemName {
+    std::string_view name;
+    int32_t number;
+};
+
+struct ItemClassRecord {
+    std::string_view name;  ///< "MervonEdgeGSMEdgeEVMTrace"
+    std::span<const FacetEntry> facets;
+    std::span<const ItemName> names;
+};
+
+}  // namespace mervon

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "framework/cache.h"
+#include "framework/call_context.h"
+#include "framework/errors.h"
+#include "framework/member.h"
+
+namespace mervon {
+
+class CDriverIOManager;
+class CObjectModelRootNodeBase;
+class CTraceManager;
+
+/// One COM object of the object model: the driver's root, or an item of a repeated capability. It answers
+/// every interface of its class through a small facet object, and gives the members behind them what they
+/// work with.
+class CObjectModelNode {
+public:
+    CObjectModelNode(std::string_view className, std::span<const FacetEntry> facets);
+    virtual ~CObjectModelNode();
+    CObjectModelNode(const CObjectModelNode&) = delete;
+
+    // ---- The COM object
+    HRESULT QueryInterface(const IID& iid, void** object);
+    virtual uint32_t AddRef() = 0;
+    virtual uint32_t Release() = 0;
+
+    /// Held by every member for the whole call. It is re-entrant: bodies call members of their own object.
+    std::recursive_mutex& ObjectLock() { return lock_; }
+
+    // ---- What the members work with
+    std::string_view ClassName() const { return className_; }
+    CErrorManager& Errors() { return errors_; }
+    CCacheManager& Cache() { return cache_; }
+    CDriverIOManager& IO() { return *io_; }
+    CTraceManager& Trace() { return *trace_; }
+    CCallContextManager Context() const { return CCallContextManager(ContextRoot()); }
+
+    /// The driver's root: the node itself, or the root that an item belongs to; null for an item that
+    /// outlived it.
+    virtual CObjectModelRootNodeBase* Root() = 0;
+    virtual const CObjectModelNode& ContextRoot() const = 0;
+
+    // ---- State that decides what a member may do. An item without a root answers with nothing.
+    bool IsInitialized();
+    bool IsPersonalityActive();
+    HRESULT MakePersonalityActive();
+    bool GetSimulate();
+    std::string GetInstrumentModel();
+    /// The family of the connected model; 0 before Initialize and for a model that is not in the table.
+    Families CurrentFamily();
+    bool IsCurrentModelInFamily(Families families) { return (CurrentFamily() & families) != 0; }
+
+protected:
+    /// Interfaces that no description lists, such as the late-bound control channel.
+    virtual IUnknown* FindOwnInterface(const IID&) { return nullptr; }
+
+private:
+    struct FacetStorage;
+
+    const std::string_view className_;
+    const std::span<const FacetEntry> entries_;
+    std::unique_ptr<FacetStorage[]> facets_;
+    std::recursive_mutex lock_;
+    CErrorManager errors_;
+    CCacheManager cache_;
+    std::unique_ptr<CDriverIOManager> io_;
+    std::unique_ptr<CTraceManager> trace_;
+};
+
+/// An item of a repeated capability: a trace, a display window, an event. The root makes all of them when it
+/// is initialized and lets go of them when it closes; an item that a client still holds then answers every
+/// member with the connection error.
+class CRepCap final : public CObjectModelNode {
+public:
+    CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClass, const ItemName& name,
+            int32_t position);
+
+    uint32_t AddRef() override;
+    uint32_t Release() override;
+    CObjectModelRootNodeBase* Root() override { return root_; }
+    const CObjectModelNode& ContextRoot() const override;
+
+    const std::string& GetRepCapInstanceName() const { return name_; }
+    /// 0-based, in the order of the class's names.
+    int32_t Position() const { return position_; }
+    /// The number that the instrument knows the item by.
+    int32_t InstrumentNumber() const { return number_; }
+
+    /// Waits for a member in progress, then cuts the item off its root.
+    void Detach();
+
+private:
+    const std::string name_;
+    const int32_t position_;
+    const int32_t number_;
+
+    // The root owns its items, and an item keeps the root alive only while a client holds the item.
+    std::mutex countLock_;
+    uint32_t clients_ = 0;
+    CObjectModelRootNodeBase* root_;
+};
+
+}  // namespace mervon
