@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <new>
+#include <string>
 #include <string_view>
 
 #include "platform/com.h"
@@ -9,6 +10,9 @@
 /// Makes `description` the calling thread's pending error object and returns `code`. The drivers put the text
 /// into a sentence of their own: write it without a final full stop.
 HRESULT Fail(HRESULT code, std::string_view description) noexcept;
+
+/// Takes the pending error object off the calling thread and gives its description; empty when there is none.
+std::string TakeErrorText();
 
 /// Runs the body of a member that a client calls: no exception leaves it.
 template <class Body>

@@ -80,3 +80,10 @@ HRESULT Fail(HRESULT code, std::string_view description) noexcept try {
 } catch (const std::bad_alloc&) {
     return code;
 }
+
+std::string TakeErrorText() {
+    ComPtr<IErrorInfo> info;
+    Bstr description;
+    if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());
+    return description.Utf8();
+}

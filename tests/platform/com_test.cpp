@@ -41,14 +41,6 @@ uint32_t References(IUnknown* object) {
     return object->Release();
 }
 
-std::string PendingDescription() {
-    ComPtr<IErrorInfo> info;
-    if (GetErrorInfo(0, info.Out()) == S_FALSE) return "(none)";
-    Bstr text;
-    EXPECT_EQ(info->GetDescription(text.Out()), S_OK);
-    return text.Utf8();
-}
-
 }  // namespace
 
 TEST(Guid, NamesAndTextsAreStable) {
@@ -93,15 +85,15 @@ TEST(Object, OneIdentityUnderEveryInterface) {
 TEST(ErrorObject, BelongsToItsThreadAndIsTakenOnce) {
     EXPECT_EQ(Fail(E_INVALIDARG, "Mein Fehler \xC3\xBC"), E_INVALIDARG);
     std::thread([] {
-        EXPECT_EQ(PendingDescription(), "(none)");
+        EXPECT_EQ(TakeErrorText(), "");
         Fail(E_FAIL, "left behind");
     }).join();
-    EXPECT_EQ(PendingDescription(), "Mein Fehler \xC3\xBC");
-    EXPECT_EQ(PendingDescription(), "(none)");
+    EXPECT_EQ(TakeErrorText(), "Mein Fehler \xC3\xBC");
+    EXPECT_EQ(TakeErrorText(), "");
 
     Fail(E_FAIL, "cleared");
     SetErrorInfo(0, nullptr);
-    EXPECT_EQ(PendingDescription(), "(none)");
+    EXPECT_EQ(TakeErrorText(), "");
 }
 
 TEST(ErrorObject, KeepsEveryField) {
@@ -131,7 +123,7 @@ TEST(ErrorObject, KeepsEveryField) {
 TEST(Guarded, TurnsExceptionsIntoCodes) {
     EXPECT_EQ(Guarded([]() -> HRESULT { throw std::bad_alloc(); }), E_OUTOFMEMORY);
     EXPECT_EQ(Guarded([]() -> HRESULT { throw std::runtime_error("disk on fire"); }), E_FAIL);
-    EXPECT_EQ(PendingDescription(), "disk on fire");
+    EXPECT_EQ(TakeErrorText(), "disk on fire");
 }
 
 TEST(Strings, CarryTheirLength) {
