@@ -13,6 +13,7 @@
 
 namespace mervon {
 
+class CTracer;
 class CVisaComIOProvider;
 
 /// The flags of a driver session. They are read by items on their own threads.
@@ -62,6 +63,8 @@ public:
     IUnknown* InnerUnknown();
 
     CVisaComIOProvider& Provider() { return *provider_; }
+    /// A host's own; a personality's writes into the host's document.
+    virtual CTracer& Tracer() = 0;
 
     // ---- Settings. What is not set answers with "" or false.
     std::string GetOptionValue(std::string_view name) const;
