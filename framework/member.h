@@ -128,6 +128,7 @@ struct ItemClassRecord {
     std::string_view name;  ///< "MervonEdgeGSMEdgeEVMTrace"
     std::span<const FacetEntry> facets;
     std::span<const ItemName> names;
+    std::span<const GUID> categories = {};  ///< component categories that the class is registered under
 };
 
 }  // namespace mervon
