@@ -19,6 +19,7 @@ std::string Describe(HRESULT hr) {
 }
 
 bool Apply(const std::string& path, bool unregister) {
+    SetErrorInfo(0, nullptr);
     Module module;
     // Absolute, because the module registers the path that it was loaded from.
     HRESULT hr = module.Load(std::filesystem::absolute(path).lexically_normal());
