@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,12 +11,16 @@
 
 namespace mervon {
 
+/// Ends a call from anywhere inside its body, after the reason has been reported.
+struct Refused {
+    HRESULT result;
+};
+
 /// What a member's body works with: the object called, the client's arguments, and what the description says.
 ///
-///     HRESULT SearchMarker(Call& call) {
+///     HRESULT ClearAllTraces(Call& call) {
 ///         if (call.Simulating()) return S_OK;
-///         ...
-///         return call.Send(call.Text(0));
+///         return call.Send("TRAC:CLE:ALL");
 ///     }
 class Call {
 public:
@@ -27,7 +30,13 @@ public:
     CObjectModelNode& node;
     const MemberRecord& member;
 
-    // ---- Arguments, by position. An enum is an int32_t.
+    CObjectModelRootNodeBase& Root() const { return *node.Root(); }
+    CDriverIOManager& IO() const { return node.IO(); }
+    CErrorManager& Errors() const { return node.Errors(); }
+    bool Simulating() const { return node.GetSimulate(); }
+    Families Family() const { return node.CurrentFamily(); }
+
+    // ---- Arguments by position. An enum is an int32_t, a boolean a bool, a string a std::string.
     template <class T>
     T In(size_t i) const;
     template <class T>
@@ -35,35 +44,40 @@ public:
         return *static_cast<T*>(arguments_[i].out);
     }
     const Argument& Raw(size_t i) const { return arguments_[i]; }
+    /// A property's value is its last argument; selectors come before it.
+    size_t ValueIndex() const { return member.parameters.size() - 1; }
 
-    CObjectModelRootNodeBase& Root() const { return *node.Root(); }
-    CDriverIOManager& IO() const { return node.IO(); }
-    CErrorManager& Errors() const { return node.Errors(); }
-    bool Simulating() const { return node.GetSimulate(); }
-    Families Family() const { return node.CurrentFamily(); }
+    // ---- What the description gives the body, for the connected family; null when it gives nothing for it
+    const Constant* FindConstant(size_t i) const;
+    std::string_view Text(size_t i) const;
+    int32_t Number(size_t i) const;
 
-    // ---- The description's constants for the connected family; "" and 0 when it names none
-    std::string_view Text(size_t constant) const;
-    double Number(size_t constant) const;
-    bool HasConstant(size_t constant) const;
-
-    /// The member's command with every value filled in; empty when it has none for this family.
+    // ---- Commands
+    /// The member's text for the connected family, with its values filled in. A member without a text for the
+    /// family has nothing to send there.
+    bool HasCommand() const { return member.command.FindModelEntry(Family()) != nullptr; }
     const std::string& Command() const { return command_; }
-    /// A text of the description, filled in the same way: first the member's number, then the arguments in
-    /// order.
+    /// Fills a text in the same way. A "%d" inside the header takes the member's number (the active marker,
+    /// the radio device, the trace); every other conversion takes the next argument. An enum value without a
+    /// keyword ends the call where the description says so.
     std::string Fill(std::string_view text) const;
 
-    /// Sends a command, or asks it, with the member's own settings for status poll, time-out and device
-    /// clear.
-    HRESULT Send(const std::string& command) const;
+    /// Sends the member's command with the member's own settings for status poll, time-out and device clear.
+    HRESULT Send() const;
+    /// Sends a command of the body's own making in the same way.
+    HRESULT Send(std::string_view text) const;
 
-    /// Calls another member of the same interface, through its whole road.
+    /// Calls another member of the same interface through its whole road.
     HRESULT Invoke(std::string_view name, std::initializer_list<Argument> arguments) const;
 
+    /// Reports an argument as an invalid value; the result ends the body.
     HRESULT InvalidValue(size_t argument) const;
 
 private:
-    friend class Road;
+    friend HRESULT RunMember(CObjectModelNode&, const MemberRecord&, const Argument*) noexcept;
+
+    std::string ArgumentText(size_t i) const;
+    int32_t OwnNumber() const;
 
     const Argument* arguments_;
     std::string command_;

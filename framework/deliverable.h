@@ -25,7 +25,7 @@ struct Deliverable {
     SupportedModelTable models;
     CErrorMap messages;
 
-    std::span<const FacetEntry> interfaces;  ///< of the root; made by the generator
+    std::span<const FacetEntry* const> interfaces;  ///< of the root; made by the generator
     std::span<const ItemClassRecord* const> itemClasses;
     size_t numbers;  ///< how many numbers the root keeps for commands, such as active markers
 

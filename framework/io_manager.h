@@ -49,11 +49,18 @@ public:
     // ---- Commands and queries
     template <class... V>
     HRESULT InstrPrintf(std::string_view format, const V&... values) {
-        return Print("InstrPrintf", "strCmd", Format(format, values...), kKeepTimeout, true);
+        return InstrPrint(Format(format, values...));
     }
     template <class... V>
     HRESULT InstrPrintfNoPoll(std::string_view format, const V&... values) {
-        return Print("InstrPrintfNoPoll", "strCmd", Format(format, values...), kKeepTimeout, false);
+        return InstrPrintNoPoll(Format(format, values...));
+    }
+    /// The same for a finished text.
+    HRESULT InstrPrint(std::string_view text, int32_t timeout = kKeepTimeout) {
+        return Print("InstrPrintf", "strCmd", std::string(text), timeout, true);
+    }
+    HRESULT InstrPrintNoPoll(std::string_view text, int32_t timeout = kKeepTimeout) {
+        return Print("InstrPrintfNoPoll", "strCmd", std::string(text), timeout, false);
     }
     HRESULT InstrWrite(std::string_view command, int32_t timeout = kKeepTimeout);
     HRESULT InstrWriteNoPoll(std::string_view command, int32_t timeout = kKeepTimeout);

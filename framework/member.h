@@ -4,6 +4,7 @@
 #include <span>
 #include <string_view>
 
+#include "framework/messages.h"
 #include "framework/models.h"
 #include "platform/com.h"
 
@@ -60,6 +61,7 @@ enum class BoolReply : uint8_t {
 struct RefusedValue {
     int32_t value;
     Families families;
+    Message message;
     std::string_view parameter;
     std::string_view method;
 };
@@ -126,7 +128,7 @@ struct ItemName {
 
 struct ItemClassRecord {
     std::string_view name;  ///< "MervonEdgeGSMEdgeEVMTrace"
-    std::span<const FacetEntry> facets;
+    std::span<const FacetEntry* const> facets;
     std::span<const ItemName> names;
     std::span<const GUID> categories = {};  ///< component categories that the class is registered under
 };

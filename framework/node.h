@@ -12,6 +12,7 @@
 #include "framework/call_context.h"
 #include "framework/errors.h"
 #include "framework/member.h"
+#include "framework/module.h"
 
 namespace mervon {
 
@@ -24,7 +25,7 @@ class CTraceManager;
 /// work with.
 class CObjectModelNode {
 public:
-    CObjectModelNode(std::string_view className, std::span<const FacetEntry> facets);
+    CObjectModelNode(std::string_view className, std::span<const FacetEntry* const> facets);
     virtual ~CObjectModelNode();
     CObjectModelNode(const CObjectModelNode&) = delete;
 
@@ -65,9 +66,14 @@ protected:
 
 private:
     struct FacetStorage;
+    class ErrorInfo;
 
+    IUnknown* FindInterface(const IID& iid);
+
+    const ModuleLock moduleLock_;
     const std::string_view className_;
-    const std::span<const FacetEntry> entries_;
+    const std::span<const FacetEntry* const> entries_;
+    std::unique_ptr<ErrorInfo> errorInfo_;
     std::unique_ptr<FacetStorage[]> facets_;
     std::recursive_mutex lock_;
     CErrorManager errors_;
@@ -103,10 +109,10 @@ private:
     const int32_t position_;
     const int32_t number_;
 
-    // The root owns its items, and an item keeps the root alive only while a client holds the item.
+    // The first reference is the root's own. An item keeps the root alive only while a client holds the item.
     std::mutex countLock_;
-    uint32_t clients_ = 0;
-    CObjectModelRootNodeBase* root_;
+    uint32_t references_ = 1;
+    CObjectModelRootNodeBase* root_;  ///< changes only under both locks
 };
 
 }  // namespace mervon

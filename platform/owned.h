@@ -87,8 +87,11 @@ private:
 };
 
 /// The text of a BSTR that somebody else owns; null reads as empty.
+inline std::u16string_view TextOf(BSTR text) {
+    return {text ? text : u"", SysStringLen(text)};
+}
 inline std::string Utf8(BSTR text) {
-    return ToUtf8({text ? text : u"", SysStringLen(text)});
+    return ToUtf8(TextOf(text));
 }
 
 /// Owns a VARIANT and what it holds.

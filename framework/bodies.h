@@ -1,0 +1,62 @@
+#pragma once
+
+#include "framework/call.h"
+
+namespace mervon {
+
+// The bodies that most members share. The generator gives them to members that name none of their own.
+
+/// Sends the member's command: every setter that needs nothing more.
+HRESULT WriteValue(Call& call);
+/// Asks the member's command and converts the reply to the value's type.
+HRESULT QueryValue(Call& call);
+/// Sends a method's command; does nothing while simulating.
+HRESULT SendCommand(Call& call);
+/// The same object under the interface that the getter stands for.
+HRESULT GetChild(Call& call);
+
+/// The three members of a repeated capability's collection.
+HRESULT CountItems(Call& call);
+HRESULT GetItem(Call& call);
+HRESULT GetItemName(Call& call);
+
+/// Calls an operation of the driver that takes the member's own arguments.
+template <auto operation>
+HRESULT CallDriver(Call& call);
+
+namespace bodies_detail {
+
+template <class T>
+T As(const Argument& argument) {
+    if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, BSTR> && !std::is_same_v<T, SAFEARRAY*>)
+        return static_cast<T>(argument.out);
+    else if constexpr (std::is_same_v<T, BSTR>)
+        return argument.text;
+    else if constexpr (std::is_same_v<T, SAFEARRAY*>)
+        return argument.array;
+    else if constexpr (std::is_same_v<T, VARIANT_BOOL>)
+        return argument.boolean;
+    else if constexpr (std::is_same_v<T, double>)
+        return argument.real;
+    else
+        return static_cast<T>(argument.number);
+}
+
+template <class Driver, class... Parameters, size_t... i>
+HRESULT Forward(HRESULT (Driver::*operation)(Parameters...), Call& call, std::index_sequence<i...>) {
+    return (static_cast<Driver&>(call.Root()).*operation)(As<Parameters>(call.Raw(i))...);
+}
+
+template <class Driver, class... Parameters>
+HRESULT Forward(HRESULT (Driver::*operation)(Parameters...), Call& call) {
+    return Forward(operation, call, std::index_sequence_for<Parameters...>());
+}
+
+}  // namespace bodies_detail
+
+template <auto operation>
+HRESULT CallDriver(Call& call) {
+    return bodies_detail::Forward(operation, call);
+}
+
+}  // namespace mervon

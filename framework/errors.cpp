@@ -1,0 +1,103 @@
+#include "framework/errors.h"
+
+#include <string>
+
+#include "framework/deliverable.h"
+#include "platform/owned.h"
+#include "platform/text.h"
+
+namespace mervon {
+
+namespace {
+
+const ErrorMapEntry* FindMessage(Message message) {
+    for (const ErrorMapEntry& entry : ThisDeliverable().messages)
+        if (entry.message == message) return &entry;
+    return nullptr;
+}
+
+/// Replaces %1 to %3 once, from left to right: an insert that holds a percent sign stays as it is.
+std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
+    std::string out;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const size_t insert =
+            text[i] == '%' && i + 1 < text.size() ? static_cast<size_t>(text[i + 1] - '1') : 9;
+        if (insert >= 9) {
+            out += text[i];
+            continue;
+        }
+        if (insert < inserts.size()) out += inserts.begin()[insert];
+        ++i;
+    }
+    return out;
+}
+
+/// The source of every error is the name under which the registry holds the root class.
+void SetPendingError(const GUID& iid, std::string_view description) {
+    ComPtr<ICreateErrorInfo> info;
+    if (FAILED(CreateErrorInfo(info.Out()))) return;
+    info->SetGUID(iid);
+    Bstr source;
+    if (SUCCEEDED(ProgIDFromCLSID(ThisDeliverable().ClassId(), source.Out()))) info->SetSource(source.Get());
+    info->SetDescription(ToUtf16(description).c_str());
+    SetErrorInfo(0, info.As<IErrorInfo>().Get());
+}
+
+std::string TakePendingDescription() {
+    ComPtr<IErrorInfo> info;
+    Bstr description;
+    if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());
+    return description.Utf8();
+}
+
+}  // namespace
+
+uint32_t MapErrorCodeToMessageId(Message message) {
+    const ErrorMapEntry* entry = FindMessage(message);
+    return entry ? entry->id : 0;
+}
+
+HRESULT CErrorManager::ReportError(Message message, Inserts inserts) {
+    return ReportErrorWithDetail(message, {}, inserts);
+}
+
+HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view detail, Inserts inserts) {
+    const ErrorMapEntry* entry = FindMessage(message);
+    if (!entry) {
+        SetPendingError(GUID_NULL,
+                        "Internal Error: Unable to retrieve and format error message from message table.\n"
+                        "Resource ID = 0\nLanguage ID = 0\nReason = 'message not found'");
+        return DISP_E_EXCEPTION;
+    }
+    std::string description(ThisDeliverable().name);
+    description += ": ";
+    description += Trim(FillInserts(entry->text, inserts));
+    if (!detail.empty()) description.append("\r\n").append(detail);
+    SetPendingError(iid_, description);
+    return entry->result == S_OK ? DISP_E_EXCEPTION : entry->result;
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               int32_t value) {
+    return ReportInvalidValueError(member, parameter, std::string_view(std::to_string(value)));
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               double value) {
+    return ReportInvalidValueError(member, parameter, std::string_view(NumberText(value)));
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               std::string_view value) {
+    return ReportError(Message::InvalidValue, {value, member, parameter});
+}
+
+HRESULT CErrorManager::ReportIOError() {
+    return ReportError(Message::IoGeneral, {TakePendingDescription()});
+}
+
+HRESULT CErrorManager::ReportIOTimeoutError() {
+    return ReportError(Message::IoTimeout, {TakePendingDescription()});
+}
+
+}  // namespace mervon

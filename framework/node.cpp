@@ -1,0 +1,136 @@
+#include "framework/node.h"
+
+#include "framework/io_manager.h"
+#include "framework/root.h"
+#include "framework/tracer.h"
+
+namespace mervon {
+
+/// Room for any facet: its table of functions and the way back to its node.
+struct CObjectModelNode::FacetStorage {
+    void* words[2];
+    IUnknown* Object() { return reinterpret_cast<IUnknown*>(words); }
+};
+
+/// Errors of every interface carry an error object.
+class CObjectModelNode::ErrorInfo final : public ISupportErrorInfo {
+public:
+    ErrorInfo(CObjectModelNode& node, std::span<const FacetEntry* const> entries)
+        : node_(node), entries_(entries) {}
+
+    HRESULT QueryInterface(const IID& iid, void** object) override {
+        return node_.QueryInterface(iid, object);
+    }
+    uint32_t AddRef() override { return node_.AddRef(); }
+    uint32_t Release() override { return node_.Release(); }
+    HRESULT InterfaceSupportsErrorInfo(const IID& iid) override {
+        for (const FacetEntry* entry : entries_)
+            for (const InterfaceRecord* interface = entry->interface; interface; interface = interface->base)
+                if (interface->iid == iid) return S_OK;
+        return S_FALSE;
+    }
+
+private:
+    CObjectModelNode& node_;
+    std::span<const FacetEntry* const> entries_;
+};
+
+CObjectModelNode::CObjectModelNode(std::string_view className, std::span<const FacetEntry* const> facets)
+    : className_(className),
+      entries_(facets),
+      errorInfo_(std::make_unique<ErrorInfo>(*this, facets)),
+      facets_(std::make_unique<FacetStorage[]>(facets.size())),
+      io_(std::make_unique<CDriverIOManager>(*this)),
+      trace_(std::make_unique<CTraceManager>(*this)) {
+    for (size_t i = 0; i < facets.size(); ++i) facets[i]->make(&facets_[i], *this);
+}
+
+CObjectModelNode::~CObjectModelNode() = default;
+
+HRESULT CObjectModelNode::QueryInterface(const IID& iid, void** object) {
+    if (!object) return E_POINTER;
+    IUnknown* found = FindInterface(iid);
+    *object = found;
+    if (!found) return E_NOINTERFACE;
+    found->AddRef();
+    return S_OK;
+}
+
+/// One object has one identity: whichever interface is asked, IUnknown is always the same pointer.
+IUnknown* CObjectModelNode::FindInterface(const IID& iid) {
+    if (iid == IUnknown::Iid || iid == ISupportErrorInfo::Iid) return errorInfo_.get();
+    if (IUnknown* own = FindOwnInterface(iid)) return own;
+    for (size_t i = 0; i < entries_.size(); ++i)
+        for (const InterfaceRecord* interface = entries_[i]->interface; interface;
+             interface = interface->base)
+            if (interface->iid == iid) return facets_[i].Object();
+    return nullptr;
+}
+
+bool CObjectModelNode::IsInitialized() {
+    CObjectModelRootNodeBase* root = Root();
+    return root && root->initialized;
+}
+
+bool CObjectModelNode::IsPersonalityActive() {
+    CObjectModelRootNodeBase* root = Root();
+    return root && root->IsSelected();
+}
+
+HRESULT CObjectModelNode::MakePersonalityActive() {
+    CObjectModelRootNodeBase* root = Root();
+    return root ? root->Select() : E_FAIL;
+}
+
+bool CObjectModelNode::GetSimulate() {
+    CObjectModelRootNodeBase* root = Root();
+    return root && root->flags.Simulate;
+}
+
+std::string CObjectModelNode::GetInstrumentModel() {
+    return IsInitialized() ? Root()->Model() : std::string();
+}
+
+Families CObjectModelNode::CurrentFamily() {
+    return IsInitialized() ? Root()->Family() : 0;
+}
+
+CRepCap::CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClass, const ItemName& name,
+                 int32_t position)
+    : CObjectModelNode(itemClass.name, itemClass.facets),
+      name_(name.name),
+      position_(position),
+      number_(name.number),
+      root_(&root) {}
+
+const CObjectModelNode& CRepCap::ContextRoot() const {
+    return root_ ? static_cast<const CObjectModelNode&>(*root_) : *this;
+}
+
+uint32_t CRepCap::AddRef() {
+    std::lock_guard guard(countLock_);
+    if (++references_ == 2 && root_) root_->AddRef();
+    return references_;
+}
+
+uint32_t CRepCap::Release() {
+    std::unique_lock guard(countLock_);
+    const uint32_t left = --references_;
+    CObjectModelRootNodeBase* root = root_;
+    guard.unlock();
+    if (left == 0) delete this;
+    if (left == 1 && root) root->Release();  // may destroy the root, and with it this item
+    return left;
+}
+
+void CRepCap::Detach() {
+    std::unique_lock running(ObjectLock());
+    std::unique_lock guard(countLock_);
+    CObjectModelRootNodeBase* root = std::exchange(root_, nullptr);
+    const bool held = references_ > 1;
+    guard.unlock();
+    running.unlock();
+    if (held) root->Release();
+}
+
+}  // namespace mervon

@@ -1,0 +1,59 @@
+#include "generator/cpp_types.h"
+
+namespace generator {
+
+std::string ConstantName(const Enum& enumeration, const EnumValue& value) {
+    const std::string stem = enumeration.name.substr(0, enumeration.name.size() - 4);
+    return value.name.starts_with("Mervon") || value.name.starts_with("Ivi") ? value.name : stem + value.name;
+}
+
+std::string CppType(const Resolved& module, const Parameter& parameter) {
+    static const std::map<std::string, std::string> plain{
+        {"bool", "VARIANT_BOOL"}, {"short", "int16_t"}, {"long", "int32_t"},
+        {"double", "double"},     {"string", "BSTR"},   {"IUnknown", "IUnknown*"}};
+    std::string type;
+    if (parameter.type.array)
+        type = "SAFEARRAY*";
+    else if (const auto found = plain.find(parameter.type.name); found != plain.end())
+        type = found->second;
+    else if (const Enum* enumeration = module.FindEnum(parameter.type.name))
+        type = enumeration->name;
+    else
+        type = parameter.type.name + "*";
+    return parameter.direction == Parameter::Direction::In ? type : type + "*";
+}
+
+std::string ParameterList(const Resolved& module, const Signature& signature) {
+    std::string list;
+    for (const Parameter& parameter : signature.parameters)
+        list += (list.empty() ? "" : ", ") + CppType(module, parameter) + " " + parameter.name;
+    return list;
+}
+
+std::string RecordType(const Resolved& module, const TypeName& type) {
+    static const std::map<std::string, std::string> plain{{"bool", "Bool"},     {"short", "Short"},
+                                                          {"long", "Long"},     {"double", "Double"},
+                                                          {"string", "String"}, {"byte", "Byte"}};
+    const auto found = plain.find(type.name);
+    const std::string name = found != plain.end()         ? found->second
+                             : module.FindEnum(type.name) ? "Enum"
+                                                          : "Interface";
+    return "Type::" + name + (type.array ? "Array" : "");
+}
+
+std::string Quoted(const std::string& text) {
+    std::string quoted = "\"";
+    for (const char c : text) {
+        if (c == '"' || c == '\\') quoted += '\\';
+        quoted += c;
+    }
+    return quoted + "\"";
+}
+
+std::string FamilyMask(const std::vector<std::string>& families) {
+    std::string mask;
+    for (const std::string& family : families) mask += (mask.empty() ? "" : " | ") + family;
+    return mask.empty() ? "kEveryFamily" : mask;
+}
+
+}  // namespace generator

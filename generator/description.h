@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+// The interface descriptions in memory, as the parser reads them. README.md in this folder explains the
+// language.
+
+namespace generator {
+
+struct Place {
+    std::string file;
+    int line = 0;
+};
+
+/// A mistake in a description: where, and what is wrong.
+struct Mistake {
+    Place place;
+    std::string reason;
+};
+
+/// A text, a number, or the name of an enum value.
+struct Literal {
+    enum class Kind { Text, Number, Name } kind = Kind::Text;
+    std::string text;
+};
+
+/// What holds for some instrument families; without families, for the others.
+struct Case {
+    std::vector<std::string> families;
+    Literal value;
+};
+using Cases = std::vector<Case>;
+
+struct TypeName {
+    std::string name;  ///< "double", "AveragingMode", "IUnknown"
+    bool array = false;
+};
+
+struct Parameter {
+    enum class Direction { In, Out, InOut } direction = Direction::In;
+    TypeName type;
+    std::string name;
+};
+
+struct Refusal {
+    bool invalid = false;  ///< reported as an invalid value, not as one that is not supported
+    std::string value;
+    std::vector<std::string> families;
+    std::string parameter, method;
+};
+
+/// What a description says of one getter, one setter or one method.
+struct Accessor {
+    Cases command;
+    bool wholeCommand = false;  ///< the text is complete; a property's "?" or value is not added
+    std::optional<std::vector<std::string>> families;
+    Cases simulated;
+    std::string reading;
+    std::string body, driverOperation;
+    std::vector<Cases> constants;
+    std::vector<Refusal> refusals;
+    std::string timeout;
+    std::optional<bool> connected;
+    bool own = false, pushed = false, checked = false, noPoll = false, clearFirst = false,
+         noSimulation = false;
+};
+
+struct Member {
+    enum class Kind { ReadWrite, ReadOnly, WriteOnly, Method, Child, Count, Item, Name } kind = Kind::Method;
+    Place place;
+    std::string help;
+    std::string name;
+    TypeName type;
+    std::vector<Parameter> parameters;  ///< of a method, or the selectors of a property
+    std::string target;                 ///< the child's interface, or the item class of a collection
+    Accessor get;                       ///< also a method's
+    Accessor put;
+    std::string attributeId, attributeName;
+    std::string cName;
+    std::string preset;  ///< what the getter's value holds before the instrument answers
+
+    bool IsProperty() const { return kind <= Kind::WriteOnly; }
+    bool Readable() const { return kind == Kind::ReadWrite || kind == Kind::ReadOnly; }
+    bool Writable() const { return kind == Kind::ReadWrite || kind == Kind::WriteOnly; }
+};
+
+struct EnumValue {
+    Place place;
+    std::string help;
+    std::string name;
+    int32_t number = 0;
+    Cases keywords;
+    std::vector<std::string> families;
+};
+
+struct Enum {
+    Place place;
+    std::string help;
+    std::string name;  ///< in full: "MervonEdgeGSMAveragingModeEnum"
+    std::vector<EnumValue> values;
+};
+
+struct Interface {
+    Place place;
+    std::string help;
+    std::string name, base;
+    std::vector<std::string> families;
+    std::string number;  ///< the root's number that its commands carry, or "item"
+    bool own = false, checked = false;
+    std::vector<Member> members;
+};
+
+struct ItemName {
+    std::string name;
+    std::string number;
+};
+
+/// A repeated capability: the class of its items, their interfaces and their names.
+struct ItemClass {
+    Place place;
+    std::string name;
+    std::vector<std::string> interfaces;
+    std::vector<ItemName> names;
+};
+
+/// One description file.
+struct File {
+    std::string path;
+    std::string stem;  ///< "edge_evm"
+    std::string help;
+    std::vector<Enum> enums;
+    std::vector<Interface> interfaces;
+    std::vector<ItemClass> itemClasses;
+};
+
+/// All descriptions of one deliverable.
+struct Module {
+    std::string name;  ///< "MervonEdgeGSM"
+    std::vector<File> files;
+};
+
+File ParseFile(const std::string& path, const std::string& module);
+
+}  // namespace generator

@@ -1,0 +1,182 @@
+#include "generator/module.h"
+
+#include <algorithm>
+
+namespace generator {
+
+namespace {
+
+const std::set<std::string> kPlainTypes{"bool", "short", "long", "double", "string", "byte", "IUnknown"};
+
+Parameter Value(const Member& member, Parameter::Direction direction) {
+    return {direction, member.type, "val"};
+}
+
+}  // namespace
+
+std::vector<size_t> Conversions(const std::string& text) {
+    std::vector<size_t> places;
+    for (size_t at = text.find('%'); at != std::string::npos; at = text.find('%', at + 1))
+        places.push_back(at);
+    return places;
+}
+
+bool IsNumberConversion(const std::string& text, size_t at) {
+    return at > 0 && text[at - 1] != ' ' && text[at - 1] != ',' && text.compare(at, 2, "%d") == 0;
+}
+
+Resolved::Resolved(Module module, const std::set<std::string>& bodies) : module_(std::move(module)) {
+    Index();
+    for (const File& file : module_.files)
+        for (const Interface& interface : file.interfaces) Check(interface, bodies);
+}
+
+void Resolved::Index() {
+    std::map<std::string, Place> attributes;
+    for (const File& file : module_.files) {
+        for (const Enum& enumeration : file.enums)
+            if (!enums_.emplace(enumeration.name, &enumeration).second)
+                throw Mistake{enumeration.place, enumeration.name + " is described twice"};
+        for (const ItemClass& itemClass : file.itemClasses) {
+            itemClasses_[itemClass.name] = &itemClass;
+            itemInterfaces_.insert(itemClass.interfaces.begin(), itemClass.interfaces.end());
+        }
+        for (const Interface& interface : file.interfaces) {
+            if (!interfaces_.emplace(interface.name, std::pair(&interface, &file)).second)
+                throw Mistake{interface.place, interface.name + " is described twice"};
+            if (!interface.base.empty()) bases_.insert(interface.base);
+            const bool known =
+                std::find(numbers_.begin(), numbers_.end(), interface.number) != numbers_.end();
+            if (!interface.number.empty() && interface.number != "item" && !known)
+                numbers_.push_back(interface.number);
+            for (const Member& member : interface.members) {
+                if (member.attributeId.empty()) continue;
+                const auto [first, isNew] = attributes.emplace(member.attributeId, member.place);
+                if (!isNew)
+                    throw Mistake{member.place, "attribute " + member.attributeId + " is taken by " +
+                                                    first->second.file + ":" +
+                                                    std::to_string(first->second.line)};
+            }
+        }
+    }
+}
+
+const Enum* Resolved::FindEnum(const std::string& type) const {
+    const std::string name = type.ends_with("Enum") ? type : module_.name + type + "Enum";
+    const auto found = enums_.find(name);
+    return found == enums_.end() ? nullptr : found->second;
+}
+
+const Interface* Resolved::FindInterface(const std::string& name) const {
+    const auto found = interfaces_.find(name);
+    return found == interfaces_.end() ? nullptr : found->second.first;
+}
+
+const ItemClass* Resolved::FindItemClass(const std::string& name) const {
+    const auto found = itemClasses_.find(name);
+    return found == itemClasses_.end() ? nullptr : found->second;
+}
+
+const File& Resolved::FileOf(const Interface& interface) const {
+    return *interfaces_.at(interface.name).second;
+}
+
+size_t Resolved::NumberIndex(const std::string& name) const {
+    return static_cast<size_t>(std::find(numbers_.begin(), numbers_.end(), name) - numbers_.begin());
+}
+
+std::vector<Signature> Resolved::Signatures(const Interface& interface) const {
+    using Direction = Parameter::Direction;
+    std::vector<Signature> signatures;
+    for (const Member& member : interface.members) {
+        std::vector<Parameter> parameters = member.parameters;
+        const auto add = [&](const char* prefix, const Accessor& accessor, Signature::Kind kind) {
+            signatures.push_back({prefix + member.name, parameters, &accessor, &member, kind});
+        };
+        switch (member.kind) {
+            case Member::Kind::Method: add("", member.get, Signature::Kind::Method); break;
+            case Member::Kind::Child:
+                parameters = {{Direction::Out, {member.target, false}, "val"}};
+                add("get_", member.get, Signature::Kind::Child);
+                break;
+            case Member::Kind::Count:
+                parameters = {{Direction::Out, {"long", false}, "val"}};
+                add("get_", member.get, Signature::Kind::Count);
+                break;
+            case Member::Kind::Item:
+                parameters = {{Direction::In, {"string", false}, "Name"},
+                              {Direction::Out, member.type, "val"}};
+                add("get_", member.get, Signature::Kind::Item);
+                break;
+            case Member::Kind::Name:
+                parameters = {{Direction::In, {"long", false}, "Index"},
+                              {Direction::Out, {"string", false}, "val"}};
+                add("get_", member.get, Signature::Kind::Name);
+                break;
+            default:
+                parameters.push_back(Value(member, Direction::Out));
+                if (member.Readable()) add("get_", member.get, Signature::Kind::Get);
+                parameters.back().direction = Direction::In;
+                if (member.Writable()) add("put_", member.put, Signature::Kind::Put);
+                break;
+        }
+    }
+    return signatures;
+}
+
+void Resolved::Check(const Interface& interface, const std::set<std::string>& bodies) const {
+    if (!interface.base.empty() && interface.base != "IUnknown" && !FindInterface(interface.base))
+        throw Mistake{interface.place, "there is no interface " + interface.base};
+    std::set<std::string> names;
+    for (const Signature& signature : Signatures(interface)) {
+        if (!names.insert(signature.name).second)
+            throw Mistake{signature.member->place, signature.name + " is described twice"};
+        CheckAccessor(interface, signature, bodies);
+    }
+}
+
+void Resolved::CheckAccessor(const Interface& interface, const Signature& signature,
+                             const std::set<std::string>& bodies) const {
+    const Member& member = *signature.member;
+    const Accessor& accessor = *signature.accessor;
+    const auto fail = [&](const std::string& reason) {
+        throw Mistake{member.place, interface.name + "." + signature.name + ": " + reason};
+    };
+
+    for (const Parameter& parameter : signature.parameters)
+        if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
+            !FindInterface(parameter.type.name))
+            fail("there is no type " + parameter.type.name);
+    const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
+                            member.kind == Member::Kind::Name;
+    if (collection && !FindItemClass(member.target)) fail("there is no class " + member.target);
+    if (!accessor.body.empty() && !bodies.count(accessor.body)) fail("there is no body " + accessor.body);
+    if (accessor.command.empty() && accessor.body.empty() && accessor.driverOperation.empty() &&
+        (member.IsProperty() || member.kind == Member::Kind::Method))
+        fail("it has neither a command nor a body");
+
+    const Enum* enumeration = member.IsProperty() ? FindEnum(member.type.name) : nullptr;
+    const auto hasValue = [&](const std::string& name) {
+        return enumeration && std::any_of(enumeration->values.begin(), enumeration->values.end(),
+                                          [&](const EnumValue& value) { return value.name == name; });
+    };
+    for (const Refusal& refusal : accessor.refusals)
+        if (!hasValue(refusal.value)) fail("its type has no value " + refusal.value);
+    for (const Case& simulated : accessor.simulated)
+        if (simulated.value.kind == Literal::Kind::Name && simulated.value.text != "true" &&
+            simulated.value.text != "false" && !hasValue(simulated.value.text))
+            fail("its type has no value " + simulated.value.text);
+
+    size_t inputs = 0;
+    for (const Parameter& parameter : signature.parameters)
+        inputs += parameter.direction == Parameter::Direction::In;
+    for (const Case& command : accessor.command) {
+        if (!accessor.wholeCommand) continue;
+        size_t needed = 0;
+        for (const size_t at : Conversions(command.value.text))
+            needed += interface.number.empty() || !IsNumberConversion(command.value.text, at);
+        if (needed > inputs) fail("its command has more conversions than it has arguments");
+    }
+}
+
+}  // namespace generator

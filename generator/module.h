@@ -1,0 +1,66 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "generator/description.h"
+
+namespace generator {
+
+/// A parameter as a member of the interface has it: selectors and value of a property, or a method's own.
+struct Signature {
+    std::string name;  ///< "get_Count"
+    std::vector<Parameter> parameters;
+    const Accessor* accessor;
+    const Member* member;
+    enum class Kind { Get, Put, Method, Child, Count, Item, Name } kind;
+};
+
+/// All descriptions of a deliverable with their names resolved. Construction reports every kind of mistake
+/// that a description can hold, so that generated code always compiles.
+class Resolved {
+public:
+    Resolved(Module module, const std::set<std::string>& bodies);
+
+    const Module& Get() const { return module_; }
+    const std::string& Name() const { return module_.name; }
+
+    /// Null for the types that the language knows itself, and for interfaces.
+    const Enum* FindEnum(const std::string& type) const;
+    const Interface* FindInterface(const std::string& name) const;
+    const ItemClass* FindItemClass(const std::string& name) const;
+    const File& FileOf(const Interface& interface) const;
+
+    /// The members in the order of the interface's table, each accessor on its own.
+    std::vector<Signature> Signatures(const Interface& interface) const;
+
+    /// The names of the root's numbers; a member's number is its place here.
+    const std::vector<std::string>& Numbers() const { return numbers_; }
+    size_t NumberIndex(const std::string& name) const;
+
+    bool IsOnItem(const Interface& interface) const { return itemInterfaces_.count(interface.name) > 0; }
+    /// An interface that another one of the same object extends is answered by that one.
+    bool IsExtended(const Interface& interface) const { return bases_.count(interface.name) > 0; }
+
+private:
+    void Index();
+    void Check(const Interface& interface, const std::set<std::string>& bodies) const;
+    void CheckAccessor(const Interface& interface, const Signature& signature,
+                       const std::set<std::string>& bodies) const;
+
+    Module module_;
+    std::map<std::string, const Enum*> enums_;
+    std::map<std::string, std::pair<const Interface*, const File*>> interfaces_;
+    std::map<std::string, const ItemClass*> itemClasses_;
+    std::set<std::string> itemInterfaces_, bases_;
+    std::vector<std::string> numbers_;
+};
+
+/// The places of a text's conversions.
+std::vector<size_t> Conversions(const std::string& text);
+/// Whether the conversion stands inside the command's header and so takes the member's number.
+bool IsNumberConversion(const std::string& text, size_t at);
+
+}  // namespace generator

@@ -1,0 +1,445 @@
+#include <fstream>
+#include <functional>
+#include <set>
+#include <sstream>
+
+#include "generator/description.h"
+
+namespace generator {
+
+namespace {
+
+const std::set<std::string> kFamilies{"TRB", "GLD", "HVK", "JWN", "ZCU"};
+
+struct Token {
+    enum class Kind { Word, Number, Text, Sign, Help, End } kind = Kind::End;
+    std::string text;
+    int line = 0;
+    int column = 0;
+    bool firstOnLine = false;
+};
+
+class Lexer {
+public:
+    Lexer(std::string path, const std::string& text) : path_(std::move(path)), text_(text) {}
+
+    std::vector<Token> Run() {
+        std::vector<Token> tokens;
+        while (SkipBlanks()) {
+            Token token = Next();
+            token.firstOnLine = tokens.empty() || tokens.back().line != token.line;
+            tokens.push_back(std::move(token));
+        }
+        tokens.push_back({Token::Kind::End, "the end of the file", line_, 0, true});
+        return tokens;
+    }
+
+private:
+    bool SkipBlanks() {
+        while (at_ < text_.size()) {
+            const char c = text_[at_];
+            if (c == '\n') {
+                ++line_;
+                lineStart_ = at_ + 1;
+            } else if (c == '#' && text_.compare(at_, 2, "##") != 0) {
+                at_ = std::min(text_.find('\n', at_), text_.size());
+                continue;
+            } else if (c != ' ' && c != '\t' && c != '\r') {
+                return true;
+            }
+            ++at_;
+        }
+        return false;
+    }
+
+    Token Next() {
+        Token token{Token::Kind::Sign, "", line_, static_cast<int>(at_ - lineStart_), false};
+        const char c = text_[at_];
+        if (c == '#') {
+            const size_t end = std::min(text_.find('\n', at_), text_.size());
+            const size_t start = std::min(text_.find_first_not_of(' ', at_ + 2), end);
+            token.kind = Token::Kind::Help;
+            token.text = text_.substr(start, end - start);
+            at_ = end;
+        } else if (c == '"') {
+            token.kind = Token::Kind::Text;
+            token.text = QuotedText();
+        } else if (std::isalpha(static_cast<unsigned char>(c)) || c == '_') {
+            token.kind = Token::Kind::Word;
+            token.text =
+                While([](char d) { return std::isalnum(static_cast<unsigned char>(d)) || d == '_'; });
+        } else if (std::isdigit(static_cast<unsigned char>(c)) || c == '-' || c == '+' || c == '.') {
+            token.kind = Token::Kind::Number;
+            token.text = While([](char d) {
+                return std::isalnum(static_cast<unsigned char>(d)) || d == '.' || d == '-' || d == '+';
+            });
+        } else {
+            token.text = text_.substr(at_++, 1);
+        }
+        return token;
+    }
+
+    std::string QuotedText() {
+        std::string value;
+        for (++at_; at_ < text_.size() && text_[at_] != '"'; ++at_) {
+            if (text_[at_] == '\n') break;
+            if (text_[at_] == '\\' && at_ + 1 < text_.size()) ++at_;
+            value += text_[at_];
+        }
+        if (at_ >= text_.size() || text_[at_] != '"')
+            throw Mistake{{path_, line_}, "the text has no closing quote"};
+        ++at_;
+        return value;
+    }
+
+    template <class Test>
+    std::string While(Test test) {
+        const size_t start = at_;
+        while (at_ < text_.size() && test(text_[at_])) ++at_;
+        return text_.substr(start, at_ - start);
+    }
+
+    const std::string path_;
+    const std::string& text_;
+    size_t at_ = 0, lineStart_ = 0;
+    int line_ = 1;
+};
+
+class Parser {
+public:
+    Parser(std::string path, std::string module, std::vector<Token> tokens)
+        : path_(std::move(path)), module_(std::move(module)), tokens_(std::move(tokens)) {}
+
+    File Run() {
+        File file;
+        file.path = path_;
+        const size_t slash = path_.rfind('/') + 1;
+        file.stem = path_.substr(slash, path_.rfind('.') - slash);
+        while (Peek().kind != Token::Kind::End) {
+            const std::string help = Help();
+            const Token word = Take();
+            if (word.text == "enum") {
+                file.enums.push_back(ReadEnum(help));
+            } else if (word.text == "interface") {
+                file.interfaces.push_back(ReadInterface(help));
+            } else if (word.text == "class") {
+                file.itemClasses.push_back(ReadItemClass());
+            } else {
+                Fail(word, "expected enum, interface or class, not " + word.text);
+            }
+        }
+        return file;
+    }
+
+private:
+    // ---- Tokens
+    const Token& Peek(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
+    Token Take() { return tokens_[at_ < tokens_.size() - 1 ? at_++ : at_]; }
+    [[noreturn]] void Fail(const Token& token, const std::string& reason) const {
+        throw Mistake{{path_, token.line}, reason};
+    }
+    bool Accept(const std::string& text) {
+        if (Peek().text != text || Peek().kind == Token::Kind::Text) return false;
+        Take();
+        return true;
+    }
+    void Expect(const std::string& text) {
+        if (!Accept(text)) Fail(Peek(), "expected " + text + ", not " + Peek().text);
+    }
+    std::string Word(const std::string& what) {
+        if (Peek().kind != Token::Kind::Word) Fail(Peek(), "expected " + what + ", not " + Peek().text);
+        return Take().text;
+    }
+    std::string Number(const std::string& what) {
+        if (Peek().kind != Token::Kind::Number) Fail(Peek(), "expected " + what + ", not " + Peek().text);
+        return Take().text;
+    }
+    std::string Text(const std::string& what) {
+        if (Peek().kind != Token::Kind::Text) Fail(Peek(), "expected " + what + ", not " + Peek().text);
+        return Take().text;
+    }
+    std::string Help() {
+        std::string help;
+        while (Peek().kind == Token::Kind::Help) help += (help.empty() ? "" : " ") + Take().text;
+        return help;
+    }
+    Place Here() const { return {path_, Peek().line}; }
+
+    /// An entry goes on over the lines that stand further in than its first.
+    bool GoesOn(int column) const {
+        const Token& next = Peek();
+        if (next.kind == Token::Kind::End || next.kind == Token::Kind::Help || next.text == "}") return false;
+        return !next.firstOnLine || next.column > column;
+    }
+
+    // ---- Pieces
+    bool AtFamily() const { return Peek().kind == Token::Kind::Word && kFamilies.count(Peek().text); }
+
+    std::vector<std::string> Families() {
+        std::vector<std::string> families;
+        while (AtFamily()) families.push_back(Take().text);
+        return families;
+    }
+
+    Literal ReadLiteral() {
+        const Token token = Take();
+        if (token.kind == Token::Kind::Text) return {Literal::Kind::Text, token.text};
+        if (token.kind == Token::Kind::Number) return {Literal::Kind::Number, token.text};
+        if (token.kind == Token::Kind::Word) return {Literal::Kind::Name, token.text};
+        Fail(token, "expected a text, a number or a name, not " + token.text);
+    }
+
+    /// VALUE, or FAMILIES VALUE FAMILIES VALUE ... else VALUE
+    Cases ReadCases() {
+        Cases cases;
+        do {
+            std::vector<std::string> families = Families();
+            const bool byDefault = families.empty();
+            cases.push_back({std::move(families), ReadLiteral()});
+            if (byDefault) break;
+        } while (AtFamily() || Accept("else"));
+        return cases;
+    }
+
+    std::string FullEnumName(const std::string& name) const {
+        return name.ends_with("Enum") ? name : module_ + name + "Enum";
+    }
+
+    Enum ReadEnum(const std::string& help) {
+        Enum result{Here(), help, FullEnumName(Word("the enum's name")), {}};
+        Expect("{");
+        while (!Accept("}")) {
+            EnumValue value;
+            value.help = Help();
+            value.place = Here();
+            const int column = Peek().column;
+            value.name = Take().text;
+            Expect("=");
+            value.number = std::stoi(Number("the value's number"));
+            while (GoesOn(column)) {
+                if (Accept("on"))
+                    value.families = Families();
+                else
+                    value.keywords = ReadCases();
+            }
+            result.values.push_back(std::move(value));
+        }
+        return result;
+    }
+
+    ItemClass ReadItemClass() {
+        ItemClass result{Here(), Word("the class's name"), {}, {}};
+        Expect(":");
+        do result.interfaces.push_back(Word("an interface"));
+        while (Accept(","));
+        if (!Accept("{")) return result;
+        while (!Accept("}")) {
+            const Token name = Take();
+            const std::string byDefault = std::to_string(result.names.size());
+            result.names.push_back({name.text, Accept("=") ? Number("the item's number") : byDefault});
+        }
+        return result;
+    }
+
+    Interface ReadInterface(const std::string& help) {
+        Interface result;
+        result.place = Here();
+        result.help = help;
+        result.name = Word("the interface's name");
+        if (Accept(":")) result.base = Word("the base interface");
+        while (!Accept("{")) {
+            const Token word = Take();
+            if (word.text == "on") {
+                result.families = Families();
+            } else if (word.text == "numbered") {
+                Expect("by");
+                result.number = Word("the number's name");
+            } else if (word.text == "own") {
+                result.own = true;
+            } else if (word.text == "checked") {
+                result.checked = true;
+            } else {
+                Fail(word, "expected on, numbered by, own, checked or {, not " + word.text);
+            }
+        }
+        while (!Accept("}")) result.members.push_back(ReadMember(result));
+        return result;
+    }
+
+    TypeName ReadType() {
+        TypeName type{Word("a type"), false};
+        if (Accept("[")) {
+            Expect("]");
+            type.array = true;
+        }
+        return type;
+    }
+
+    std::vector<Parameter> ReadParameters() {
+        std::vector<Parameter> parameters;
+        if (!Accept("(") || Accept(")")) return parameters;
+        do {
+            Parameter parameter;
+            if (Accept("out")) {
+                parameter.direction = Parameter::Direction::Out;
+            } else if (Accept("inout")) {
+                parameter.direction = Parameter::Direction::InOut;
+            } else {
+                Accept("in");
+            }
+            parameter.type = ReadType();
+            parameter.name = Word("the parameter's name");
+            parameters.push_back(std::move(parameter));
+        } while (Accept(","));
+        Expect(")");
+        return parameters;
+    }
+
+    Member ReadMember(const Interface& interface) {
+        static const std::map<std::string, Member::Kind> kinds{
+            {"rw", Member::Kind::ReadWrite},  {"ro", Member::Kind::ReadOnly}, {"wo", Member::Kind::WriteOnly},
+            {"method", Member::Kind::Method}, {"child", Member::Kind::Child}, {"count", Member::Kind::Count},
+            {"item", Member::Kind::Item},     {"name", Member::Kind::Name}};
+        Member member;
+        member.help = Help();
+        member.place = Here();
+        const int column = Peek().column;
+        const Token word = Take();
+        const auto kind = kinds.find(word.text);
+        if (kind == kinds.end())
+            Fail(word, "expected rw, ro, wo, method, child, count, item or name, not " + word.text);
+        member.kind = kind->second;
+        if (member.IsProperty()) member.type = ReadType();
+        member.name = Word("the member's name");
+        switch (member.kind) {
+            case Member::Kind::Child:
+                member.target = Accept("as") ? Word("an interface") : interface.name + member.name;
+                break;
+            case Member::Kind::Count:
+            case Member::Kind::Item:
+            case Member::Kind::Name:
+                member.target = member.name;
+                member.name = word.text == "count" ? "Count" : word.text == "item" ? "Item" : "Name";
+                if (word.text == "item")
+                    member.type.name = Accept("as") ? Word("an interface") : "I" + member.target;
+                break;
+            default: member.parameters = ReadParameters(); break;
+        }
+        ReadOptions(member, column);
+        return member;
+    }
+
+    /// Options before the first get or put hold for both accessors of a property.
+    void ReadOptions(Member& member, int column) {
+        std::vector<Accessor*> accessors{&member.get, &member.put};
+        bool whole = !member.IsProperty();
+        while (GoesOn(column)) {
+            if (Peek().kind == Token::Kind::Text || AtFamily()) {
+                const Cases command = ReadCases();
+                for (Accessor* accessor : accessors) {
+                    accessor->command = command;
+                    accessor->wholeCommand = whole;
+                }
+                continue;
+            }
+            const Token word = Take();
+            if (member.IsProperty() && (word.text == "get" || word.text == "put")) {
+                accessors = {word.text == "get" ? &member.get : &member.put};
+                whole = true;
+            } else if (word.text == "attr") {
+                member.attributeId = Number("the attribute's ID");
+                member.attributeName = Word("the attribute's name");
+            } else if (word.text == "c") {
+                member.cName = Word("the C function's name");
+            } else if (word.text == "preset") {
+                member.preset = Number("the value before the call");
+            } else {
+                const Setting setting = ReadSetting(word);
+                for (Accessor* accessor : accessors) setting(*accessor);
+            }
+        }
+    }
+
+    using Setting = std::function<void(Accessor&)>;
+
+    Setting ReadSetting(const Token& word) {
+        const std::string& name = word.text;
+        if (name == "on") {
+            const std::vector<std::string> families = Accept("all") ? std::vector<std::string>() : Families();
+            return [=](Accessor& a) { a.families = families; };
+        }
+        if (name == "sim") {
+            const Cases values = ReadCases();
+            return [=](Accessor& a) { a.simulated = values; };
+        }
+        if (name == "read") {
+            const std::string reading = Word("strict, nonzero or one");
+            return [=](Accessor& a) { a.reading = reading; };
+        }
+        if (name == "timeout") {
+            const std::string timeout = Number("the time-out in milliseconds");
+            return [=](Accessor& a) { a.timeout = timeout; };
+        }
+        if (name == "body") {
+            const std::string body = Word("the body's name");
+            const std::vector<Cases> constants = ReadConstants();
+            return [=](Accessor& a) {
+                a.body = body;
+                a.constants = constants;
+            };
+        }
+        if (name == "driver") {
+            const std::string operation = Word("the operation of the driver");
+            return [=](Accessor& a) { a.driverOperation = operation; };
+        }
+        if (name == "invalid" || name == "unsupported") {
+            const Refusal refusal = ReadRefusal(name == "invalid");
+            return [=](Accessor& a) { a.refusals.push_back(refusal); };
+        }
+        static const std::map<std::string, Setting> flags{{"own", [](Accessor& a) { a.own = true; }},
+                                                          {"pushed", [](Accessor& a) { a.pushed = true; }},
+                                                          {"checked", [](Accessor& a) { a.checked = true; }},
+                                                          {"nopoll", [](Accessor& a) { a.noPoll = true; }},
+                                                          {"clear", [](Accessor& a) { a.clearFirst = true; }},
+                                                          {"nosim", [](Accessor& a) { a.noSimulation = true; }},
+                                                          {"open", [](Accessor& a) { a.connected = false; }},
+                                                          {"connected", [](Accessor& a) { a.connected = true; }}};
+        const auto flag = flags.find(name);
+        if (flag == flags.end()) Fail(word, "there is no option " + name);
+        return flag->second;
+    }
+
+    std::vector<Cases> ReadConstants() {
+        std::vector<Cases> constants;
+        if (!Accept("(") || Accept(")")) return constants;
+        do constants.push_back(ReadCases());
+        while (Accept(","));
+        Expect(")");
+        return constants;
+    }
+
+    /// VALUE on FAMILIES as "parameter" in "method"
+    Refusal ReadRefusal(bool invalid) {
+        Refusal refusal{invalid, Word("an enum value"), {}, "", ""};
+        if (Accept("on")) refusal.families = Families();
+        if (Accept("as")) refusal.parameter = Text("the parameter's name in the message");
+        if (Accept("in")) refusal.method = Text("the method's name in the message");
+        return refusal;
+    }
+
+    const std::string path_, module_;
+    const std::vector<Token> tokens_;
+    size_t at_ = 0;
+};
+
+}  // namespace
+
+File ParseFile(const std::string& path, const std::string& module) {
+    std::ifstream in(path);
+    if (!in) throw Mistake{{path, 0}, "the file cannot be read"};
+    std::stringstream text;
+    text << in.rdbuf();
+    return Parser(path, module, Lexer(path, text.str()).Run()).Run();
+}
+
+}  // namespace generator

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <cstdio>
+#include <set>
+#include <sstream>
+
+#include "generator/cpp_types.h"
+#include "generator/writer.h"
+#include "platform/guid.h"
+
+namespace generator {
+
+namespace {
+
+std::string GuidLiteral(const GUID& guid) {
+    char text[120];
+    const auto& d = guid.Data4;
+    std::snprintf(
+        text, sizeof text,
+        "{0x%08X, 0x%04X, 0x%04X, {0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X}}",
+        guid.Data1, guid.Data2, guid.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+    return text;
+}
+
+void WriteHelp(std::ostream& out, const std::string& help, const char* indent) {
+    if (!help.empty()) out << indent << "/// " << help << "\n";
+}
+
+void WriteEnum(std::ostream& out, const Enum& enumeration) {
+    WriteHelp(out, enumeration.help, "");
+    out << "enum " << enumeration.name << " : int32_t {\n";
+    for (const EnumValue& value : enumeration.values) {
+        WriteHelp(out, value.help, "    ");
+        out << "    " << ConstantName(enumeration, value) << " = " << value.number << ",\n";
+    }
+    out << "};\n\n";
+}
+
+void WriteInterface(std::ostream& out, const Resolved& module, const Interface& interface) {
+    WriteHelp(out, interface.help, "");
+    out << "struct " << interface.name << " : " << (interface.base.empty() ? "IUnknown" : interface.base)
+        << " {\n"
+        << "    static constexpr GUID Iid = " << GuidLiteral(GuidFromName(interface.name)) << ";\n\n";
+    for (const Signature& signature : module.Signatures(interface)) {
+        WriteHelp(out, signature.member->help, "    ");
+        out << "    virtual HRESULT " << signature.name << "(" << ParameterList(module, signature)
+            << ") = 0;\n";
+    }
+    out << "};\n\n";
+}
+
+/// Types of other files are only named, so that headers stand in any order.
+void WriteDeclarations(std::ostream& out, const Resolved& module, const File& file) {
+    std::set<std::string> declarations, own;
+    for (const Enum& enumeration : file.enums) own.insert(enumeration.name);
+    for (const Interface& interface : file.interfaces)
+        for (const Signature& signature : module.Signatures(interface))
+            for (const Parameter& parameter : signature.parameters) {
+                const Enum* enumeration = module.FindEnum(parameter.type.name);
+                if (enumeration && !own.count(enumeration->name))
+                    declarations.insert("enum " + enumeration->name + " : int32_t;");
+                if (module.FindInterface(parameter.type.name))
+                    declarations.insert("struct " + parameter.type.name + ";");
+            }
+    for (const std::string& declaration : declarations) out << declaration << "\n";
+    if (!declarations.empty()) out << "\n";
+}
+
+}  // namespace
+
+std::string WriteHeader(const Resolved& module, const File& file) {
+    std::ostringstream out;
+    out << "#pragma once\n\n#include \"platform/com.h\"\n";
+    std::set<std::string> includes;
+    for (const Interface& interface : file.interfaces) {
+        const Interface* base = module.FindInterface(interface.base);
+        if (base && &module.FileOf(*base) != &file)
+            includes.insert("#include \"mervon/" + Folder(module.Name()) + "/" + module.FileOf(*base).stem +
+                            ".h\"\n");
+    }
+    for (const std::string& include : includes) out << include;
+    out << "\n";
+    WriteDeclarations(out, module, file);
+    for (const Enum& enumeration : file.enums) WriteEnum(out, enumeration);
+    for (const Interface& interface : file.interfaces) WriteInterface(out, module, interface);
+    return out.str();
+}
+
+std::string WriteUmbrella(const Resolved& module) {
+    std::ostringstream out;
+    out << "#pragma once\n\n";
+    for (const File& file : module.Get().files)
+        out << "#include \"mervon/" << Folder(module.Name()) << "/" << file.stem << ".h\"\n";
+    out << "\n/// The class to create: CoCreateInstance(CLSID_" << module.Name() << ", ...).\n"
+        << "inline constexpr CLSID CLSID_" << module.Name() << " = "
+        << GuidLiteral(GuidFromName(module.Name())) << ";\n";
+    return out.str();
+}
+
+std::string Folder(const std::string& module) {
+    std::string folder = module == "Mervon" ? "host" : module.substr(std::string("Mervon").size());
+    std::transform(folder.begin(), folder.end(), folder.begin(),
+                   [](unsigned char c) { return std::tolower(c); });
+    return folder;
+}
+
+}  // namespace generator

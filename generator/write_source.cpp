@@ -1,0 +1,324 @@
+#include <sstream>
+
+#include "generator/cpp_types.h"
+#include "generator/writer.h"
+
+namespace generator {
+
+namespace {
+
+using Direction = Parameter::Direction;
+
+/// Writes the records of one description file. Constant arrays that a record points to are written before it.
+class SourceWriter {
+public:
+    SourceWriter(const Resolved& module, const File& file) : module_(module), file_(file) {}
+
+    std::string Run(const std::vector<std::string>& bodyHeaders) {
+        out_ << "#include \"framework/facet.h\"\n";
+        for (const std::string& header : bodyHeaders) out_ << "#include \"" << header << "\"\n";
+        out_ << "#include \"mervon/" << Folder(module_.Name()) << "/" << file_.stem << ".h\"\n"
+             << "#include \"records/" << Folder(module_.Name()) << ".h\"\n\nnamespace mervon {\n\n";
+        for (const Enum& enumeration : file_.enums) WriteEnumTable(enumeration);
+        for (const Interface& interface : file_.interfaces) WriteInterface(interface);
+        for (const ItemClass& itemClass : file_.itemClasses) WriteItemClass(itemClass);
+        out_ << "}  // namespace mervon\n";
+        return out_.str();
+    }
+
+private:
+    // ---- Constant arrays
+    std::string NewName() { return "k" + std::to_string(++arrays_); }
+
+    template <class Range, class Write>
+    std::string Array(const std::string& type, const Range& range, Write write) {
+        if (range.empty()) return "{}";
+        const std::string name = NewName();
+        out_ << "static constexpr " << type << " " << name << "[] = {";
+        const char* separator = "";
+        for (const auto& element : range) {
+            out_ << separator;
+            write(element);
+            separator = ", ";
+        }
+        out_ << "};\n";
+        return name;
+    }
+
+    /// `suffix` completes a property's command: its "?" or its value.
+    std::string Commands(const Cases& commands, const std::string& suffix) {
+        return Array("CModelBasedType<std::string_view>", commands, [&](const Case& command) {
+            out_ << "{" << FamilyMask(command.families) << ", " << Quoted(command.value.text + suffix) << "}";
+        });
+    }
+
+    std::string Constants(const Cases& cases, const Enum* enumeration) {
+        return Array("CModelBasedType<Constant>", cases, [&](const Case& one) {
+            out_ << "{" << FamilyMask(one.families) << ", {";
+            if (one.value.kind == Literal::Kind::Text)
+                out_ << Quoted(one.value.text);
+            else
+                out_ << "{}, " << NumberOf(one.value, enumeration);
+            out_ << "}}";
+        });
+    }
+
+    std::string NumberOf(const Literal& literal, const Enum* enumeration) {
+        if (literal.kind == Literal::Kind::Number) return literal.text;
+        if (literal.text == "true") return "VARIANT_TRUE";
+        if (literal.text == "false") return "VARIANT_FALSE";
+        for (const EnumValue& value : enumeration->values)
+            if (value.name == literal.text) return std::to_string(value.number);
+        return "0";
+    }
+
+    // ---- Enums
+    void WriteEnumTable(const Enum& enumeration) {
+        // Rows of a family come first: they win over the default rows.
+        std::vector<std::string> commands, byDefault, supported;
+        for (const EnumValue& value : enumeration.values) {
+            for (const Case& keyword : value.keywords)
+                (keyword.families.empty() ? byDefault : commands)
+                    .push_back("{" + std::to_string(value.number) + ", " + Quoted(keyword.value.text) + ", " +
+                               FamilyMask(keyword.families) + "}");
+            if (!value.families.empty())
+                supported.push_back("{" + std::to_string(value.number) + ", " + FamilyMask(value.families) +
+                                    "}");
+        }
+        commands.insert(commands.end(), byDefault.begin(), byDefault.end());
+        const auto plain = [&](const std::string& row) { out_ << row; };
+        const std::string commandRows = Array("CEnumCommand", commands, plain);
+        const std::string supportedRows = Array("CEnumSupportedModel", supported, plain);
+        const std::string constants =
+            Array("std::string_view", enumeration.values,
+                  [&](const EnumValue& value) { out_ << Quoted(ConstantName(enumeration, value)); });
+        const std::string values =
+            Array("int32_t", enumeration.values, [&](const EnumValue& value) { out_ << value.number; });
+        out_ << "constinit const CEnumCommandTable " << enumeration.name << "Commands{"
+             << Quoted(enumeration.name) << ", " << commandRows << ", " << supportedRows << ", " << constants
+             << ", " << values << "};\n\n";
+    }
+
+    // ---- Interfaces
+    void WriteInterface(const Interface& interface) {
+        const std::vector<Signature> signatures = module_.Signatures(interface);
+        std::vector<std::string> records;
+        for (const Signature& signature : signatures) records.push_back(Record(interface, signature));
+        out_ << "constinit const MemberRecord " << interface.name << "Members[] = {\n";
+        for (const std::string& record : records) out_ << "    " << record << ",\n";
+        out_ << "};\nconstinit const InterfaceRecord " << interface.name << "Record{"
+             << Quoted(interface.name) << ", ::" << interface.name << "::Iid, "
+             << (interface.base.empty() ? "nullptr" : "&" + interface.base + "Record") << ", {"
+             << interface.name << "Members, " << signatures.size() << "}};\n\n";
+        WriteFacet(interface);
+    }
+
+    std::string Record(const Interface& interface, const Signature& signature) {
+        using Kind = Signature::Kind;
+        const Member& member = *signature.member;
+        const Accessor& accessor = *signature.accessor;
+        const Enum* enumeration = member.IsProperty() ? module_.FindEnum(member.type.name) : nullptr;
+        const bool property = signature.kind == Kind::Get || signature.kind == Kind::Put;
+        static const char* const kinds[] = {"Get", "Put", "Method", "Child", "Count", "Item", "Name"};
+
+        const std::string parameters = Parameters(signature);
+        const std::string commands = Commands(accessor.command, Suffix(signature));
+        const std::string simulated =
+            signature.kind == Kind::Get ? Constants(accessor.simulated, enumeration) : "{}";
+        std::vector<std::string> constantNames;
+        for (const Cases& cases : accessor.constants) constantNames.push_back(Constants(cases, enumeration));
+        const std::string constants =
+            Array("CModelBasedMap<Constant>", constantNames, [&](const std::string& name) { out_ << name; });
+        const std::string refused = Refusals(signature, enumeration);
+
+        std::ostringstream record;
+        record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.name)
+               << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)]
+               << ", .parameters = " << parameters << ", .validator = {"
+               << FamilyMask(FamiliesOf(interface, signature)) << "}, .command = " << commands
+               << ", .body = " << BodyOf(signature);
+        const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
+        if (!accessor.connected.value_or(!open)) record << ", .needsConnection = false";
+        if (property && !accessor.noSimulation)
+            record << ", .cacheKey = " << Quoted(interface.name + "." + member.name)
+                   << ", .simulated = " << simulated;
+        const bool own = IsOwn(interface, accessor);
+        if (own) record << ", .ownCommand = true";
+        if (own || accessor.checked || interface.checked) record << ", .refusesUnknownEnum = true";
+        if (accessor.noPoll) record << ", .polls = false";
+        if (accessor.clearFirst) record << ", .clearsFirst = true";
+        if (!accessor.timeout.empty()) record << ", .timeout = " << accessor.timeout;
+        record << ", .boolReply = BoolReply::" << Reading(accessor, own);
+        if (interface.number == "item")
+            record << ", .numberSource = NumberSource::Position";
+        else if (!interface.number.empty())
+            record << ", .numberSource = NumberSource::Root, .number = "
+                   << module_.NumberIndex(interface.number);
+        if (!member.target.empty() && signature.kind != Kind::Child)
+            record << ", .items = &" << member.target << "Class";
+        if (signature.kind == Kind::Child) record << ", .child = &" << member.target << "Record";
+        if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
+        if (refused != "{}") record << ", .refused = " << refused;
+        if (constants != "{}") record << ", .constants = " << constants;
+        record << "}";
+        return record.str();
+    }
+
+    std::string Parameters(const Signature& signature) {
+        return Array("Parameter", signature.parameters, [&](const Parameter& parameter) {
+            static const char* const directions[] = {"In", "Out", "InOut"};
+            const Enum* enumeration = module_.FindEnum(parameter.type.name);
+            out_ << "{" << Quoted(parameter.name) << ", " << RecordType(module_, parameter.type)
+                 << ", Direction::" << directions[static_cast<int>(parameter.direction)] << ", "
+                 << (enumeration ? "&" + enumeration->name + "Commands" : "nullptr");
+            const bool presets =
+                signature.kind == Signature::Kind::Get && parameter.direction == Direction::Out;
+            if (presets && !signature.member->preset.empty()) out_ << ", " << signature.member->preset;
+            out_ << "}";
+        });
+    }
+
+    std::string Refusals(const Signature& signature, const Enum* enumeration) {
+        return Array("RefusedValue", signature.accessor->refusals, [&](const Refusal& refusal) {
+            out_ << "{" << NumberOf({Literal::Kind::Name, refusal.value}, enumeration) << ", "
+                 << FamilyMask(refusal.families)
+                 << ", Message::" << (refusal.invalid ? "InvalidValue" : "ValueNotSupported") << ", "
+                 << Quoted(refusal.parameter.empty() ? "val" : refusal.parameter) << ", "
+                 << Quoted(refusal.method.empty() ? signature.name : refusal.method) << "}";
+        });
+    }
+
+    static std::string Suffix(const Signature& signature) {
+        if (signature.accessor->wholeCommand) return "";
+        if (signature.kind == Signature::Kind::Get) return "?";
+        if (signature.kind != Signature::Kind::Put) return "";
+        const std::string& type = signature.member->type.name;
+        return type == "double" ? " %.15g" : type == "long" || type == "short" ? " %d" : " %s";
+    }
+
+    static std::vector<std::string> FamiliesOf(const Interface& interface, const Signature& signature) {
+        const bool child = signature.kind == Signature::Kind::Child;
+        return signature.accessor->families.value_or(child ? std::vector<std::string>() : interface.families);
+    }
+
+    static bool IsOwn(const Interface& interface, const Accessor& accessor) {
+        if (accessor.pushed) return false;
+        if (accessor.own || interface.own) return true;
+        if (interface.number.empty() || interface.number == "item") return false;
+        for (const Case& command : accessor.command)
+            for (const size_t at : Conversions(command.value.text))
+                if (IsNumberConversion(command.value.text, at)) return true;
+        return false;
+    }
+
+    static std::string Reading(const Accessor& accessor, bool own) {
+        if (accessor.reading == "nonzero") return "NonZero";
+        if (accessor.reading == "one" || (own && accessor.reading.empty())) return "One";
+        return "Strict";
+    }
+
+    std::string BodyOf(const Signature& signature) const {
+        static const char* const bodies[] = {"QueryValue", "WriteValue", "SendCommand", "GetChild",
+                                             "CountItems", "GetItem",    "GetItemName"};
+        const Accessor& accessor = *signature.accessor;
+        if (!accessor.driverOperation.empty())
+            return "CallDriver<&" + module_.Name() + "::" + accessor.driverOperation + ">";
+        return accessor.body.empty() ? bodies[static_cast<int>(signature.kind)] : accessor.body;
+    }
+
+    // ---- Facets
+    void WriteFacet(const Interface& interface) {
+        if (module_.IsExtended(interface)) return;
+        const std::string facet = interface.name.substr(1) + "Facet";
+        out_ << "class " << facet << " final : public Facet<::" << interface.name << "> {\npublic:\n"
+             << "    using Facet::Facet;\n";
+        for (const Interface* declaring = &interface; declaring;
+             declaring = module_.FindInterface(declaring->base)) {
+            size_t index = 0;
+            for (const Signature& signature : module_.Signatures(*declaring)) {
+                out_ << "    HRESULT " << signature.name << "(" << ParameterList(module_, signature)
+                     << ") override { return Run(" << declaring->name << "Members[" << index++ << "], {";
+                const char* separator = "";
+                for (const Parameter& parameter : signature.parameters) {
+                    out_ << separator << parameter.name;
+                    separator = ", ";
+                }
+                out_ << "}); }\n";
+            }
+        }
+        out_ << "};\nconstinit const FacetEntry " << interface.name << "Facet{&" << interface.name
+             << "Record, &MakeFacet<" << facet << ">};\n\n";
+    }
+
+    void WriteItemClass(const ItemClass& itemClass) {
+        const std::string facets = Array("const FacetEntry*", itemClass.interfaces,
+                                         [&](const std::string& name) { out_ << "&" << name << "Facet"; });
+        const std::string names = Array("ItemName", itemClass.names, [&](const ItemName& name) {
+            out_ << "{" << Quoted(name.name) << ", " << name.number << "}";
+        });
+        out_ << "constinit const ItemClassRecord " << itemClass.name << "Class{" << Quoted(itemClass.name)
+             << ", " << facets << ", " << names << "};\n\n";
+    }
+
+    const Resolved& module_;
+    const File& file_;
+    std::ostringstream out_;
+    int arrays_ = 0;
+};
+
+}  // namespace
+
+std::string WriteSource(const Resolved& module, const File& file,
+                        const std::vector<std::string>& bodyHeaders) {
+    return SourceWriter(module, file).Run(bodyHeaders);
+}
+
+std::string WriteRecordsHeader(const Resolved& module) {
+    std::ostringstream out;
+    out << "#pragma once\n\n#include \"framework/member.h\"\n\nnamespace mervon {\n\n";
+    for (const File& file : module.Get().files) {
+        for (const Enum& enumeration : file.enums)
+            out << "extern const CEnumCommandTable " << enumeration.name << "Commands;\n";
+        for (const ItemClass& itemClass : file.itemClasses)
+            out << "extern const ItemClassRecord " << itemClass.name << "Class;\n";
+        for (const Interface& interface : file.interfaces) {
+            out << "extern const InterfaceRecord " << interface.name << "Record;\n"
+                << "extern const MemberRecord " << interface.name << "Members[];\n";
+            if (!module.IsExtended(interface))
+                out << "extern const FacetEntry " << interface.name << "Facet;\n";
+        }
+    }
+    out << "\n/// The numbers that the root keeps for commands.\nenum class RootNumber : uint8_t {";
+    for (const std::string& number : module.Numbers()) out << " " << number << ",";
+    out << " Count };\n\n"
+        << "/// Every interface of the root, and every class of its items.\n"
+        << "extern const std::span<const FacetEntry* const> k" << module.Name() << "Interfaces;\n"
+        << "extern const std::span<const ItemClassRecord* const> k" << module.Name() << "ItemClasses;\n\n"
+        << "}  // namespace mervon\n";
+    return out.str();
+}
+
+std::string WriteModule(const Resolved& module) {
+    std::ostringstream out;
+    std::string interfaces, itemClasses;
+    for (const File& file : module.Get().files) {
+        for (const Interface& interface : file.interfaces)
+            if (!module.IsOnItem(interface) && !module.IsExtended(interface))
+                interfaces += "    &" + interface.name + "Facet,\n";
+        for (const ItemClass& itemClass : file.itemClasses)
+            itemClasses += "    &" + itemClass.name + "Class,\n";
+    }
+    const auto list = [&](const char* type, const std::string& name, const std::string& elements) {
+        if (!elements.empty())
+            out << "static constexpr const " << type << "* " << name << "List[] = {\n" << elements << "};\n";
+        out << "constinit const std::span<const " << type << "* const> " << name
+            << (elements.empty() ? "" : "{" + name + "List}") << ";\n\n";
+    };
+    out << "#include \"records/" << Folder(module.Name()) << ".h\"\n\nnamespace mervon {\n\n";
+    list("FacetEntry", "k" + module.Name() + "Interfaces", interfaces);
+    list("ItemClassRecord", "k" + module.Name() + "ItemClasses", itemClasses);
+    out << "}  // namespace mervon\n";
+    return out.str();
+}
+
+}  // namespace generator

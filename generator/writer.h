@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "generator/module.h"
+
+namespace generator {
+
+/// Public C++ header of one description file: its enums and interfaces with their help texts.
+std::string WriteHeader(const Resolved& module, const File& file);
+/// Records and facets of one description file.
+std::string WriteSource(const Resolved& module, const File& file,
+                        const std::vector<std::string>& bodyHeaders);
+/// What bodies may name of a module: its enum tables, interfaces, item classes and numbers.
+std::string WriteRecordsHeader(const Resolved& module);
+/// The lists that make the root: its interfaces and its item classes.
+std::string WriteModule(const Resolved& module);
+/// One header that brings all of a module's interfaces.
+std::string WriteUmbrella(const Resolved& module);
+
+/// "edgegsm" for MervonEdgeGSM: the folder of its public headers.
+std::string Folder(const std::string& module);
+
+}  // namespace generator
