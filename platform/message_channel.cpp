@@ -1,5 +1,7 @@
 #include "platform/message_channel.h"
 
+#include "platform/transfer_error.h"
+
 namespace {
 
 /// Whether a message asks for an answer; question marks in quotes and in block data do not count.

@@ -7,7 +7,8 @@
 
 #include "platform/tcp_socket.h"
 
-/// Messages to an instrument and its answers over a socket, which knows only bytes: a line feed ends a message.
+/// Messages to an instrument and its answers over a socket, which knows only bytes: a line feed ends a
+/// message.
 ///
 /// No answer is ever taken for that to a later query. A new message gives up what was not read of the answer
 /// before it, as IEEE 488.2 instruments do themselves. Where more of that answer may still be on its way, the
@@ -22,7 +23,8 @@ public:
 
     /// `end` completes the message: it gets a line feed unless it is text that has one.
     void Send(std::string message, bool end);
-    /// Up to and including `terminator`, but at most `limit` bytes. Without a terminator exactly `limit` bytes.
+    /// Up to and including `terminator`, but at most `limit` bytes. Without a terminator exactly `limit`
+    /// bytes.
     std::string Receive(size_t limit, std::optional<char> terminator);
 
     /// Adds to a message that Flush sends as a whole.

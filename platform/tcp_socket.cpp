@@ -13,6 +13,7 @@
 #include <memory>
 #include <system_error>
 
+#include "platform/transfer_error.h"
 #include "platform/visa.h"
 
 namespace {

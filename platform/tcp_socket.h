@@ -1,22 +1,7 @@
 #pragma once
 
-#include <stdexcept>
 #include <string>
 #include <string_view>
-
-#include "platform/com.h"
-
-/// A transfer that failed, with the text that its error object will carry.
-class TransferError : public std::runtime_error {
-public:
-    TransferError(HRESULT code, const std::string& description)
-        : std::runtime_error(description), code_(code) {}
-
-    HRESULT Code() const { return code_; }
-
-private:
-    HRESULT code_;
-};
 
 /// A TCP connection. Time-outs are milliseconds in which nothing moves; a negative one waits for ever. One
 /// thread uses it at a time, but any thread can interrupt the one that waits.

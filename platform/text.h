@@ -12,7 +12,7 @@
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view text);
 
-/// A real as instrument commands write it: up to 15 significant digits, "1000000", "1.5E+20" never "1,5".
+/// A real as instrument commands write it: up to 15 significant digits, "1000000", "1.5e+20", never "1,5".
 std::string NumberText(double value);
 
 /// Reads a leading number after blanks and an optional plus sign; what follows it is left in `rest`. Words

@@ -36,7 +36,7 @@ struct IVisaSession : IUnknown {
     virtual HRESULT get_ResourceClass(BSTR* name) = 0;
     virtual HRESULT Close() = 0;
     /// One exchange at a time: held from setting the time-out to restoring it, re-entrant on one thread.
-    /// Clear of IMessage does not wait for it.
+    /// Every transfer waits for it, but Close and Clear of IMessage wake whoever holds it. See ExchangeLock.
     virtual HRESULT LockExchange() = 0;
     virtual HRESULT UnlockExchange() = 0;
 };
@@ -57,6 +57,17 @@ struct IMessage : IVisaSession {
     virtual HRESULT put_TerminationCharacterEnabled(VARIANT_BOOL enabled) = 0;
     virtual HRESULT get_SendEndEnabled(VARIANT_BOOL* enabled) = 0;
     virtual HRESULT put_SendEndEnabled(VARIANT_BOOL enabled) = 0;
+};
+
+/// What the formatted I/O needs of a session besides IMessage.
+struct IMessageBuffers : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IMessageBuffers");
+
+    /// Adds to the message that FlushWrite sends. Clear of IMessage drops it.
+    virtual HRESULT AppendWrite(SAFEARRAY* bytes) = 0;
+    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
+    virtual HRESULT DiscardWrite() = 0;
+    virtual HRESULT DiscardRead() = 0;
 };
 
 struct IFormattedIO488 : IUnknown {
@@ -120,3 +131,15 @@ struct IRegister : IVisaSession {
 inline constexpr CLSID CLSID_GlobalResourceManager = GuidFromName("GlobalResourceManager");
 inline constexpr CLSID CLSID_ResourceManager = GuidFromName("ResourceManager");
 inline constexpr CLSID CLSID_FormattedIO488 = GuidFromName("FormattedIO488");
+
+/// Holds a session's exchange lock.
+class ExchangeLock {
+public:
+    explicit ExchangeLock(IVisaSession* session) : session_(session) { session_->LockExchange(); }
+    ~ExchangeLock() { session_->UnlockExchange(); }
+    ExchangeLock(const ExchangeLock&) = delete;
+    ExchangeLock& operator=(const ExchangeLock&) = delete;
+
+private:
+    IVisaSession* session_;
+};
