@@ -1,18 +1,16 @@
 #pragma once
 
 #include <string_view>
+#include <type_traits>
 
 #include "framework/root.h"
 #include "platform/owned.h"
 #include "platform/store.h"
 
-// What a driver reads from the configuration store. A failure of the store comes back as its result code,
-// with the store's own error object.
-
 namespace mervon {
 
 /// The store of this process or else of this machine. Without a store file it fails with
-/// IVI_E_STORE_NOT_FOUND.
+/// IVI_E_STORE_NOT_FOUND; a file with a fault is described by the pending error object.
 HRESULT CreateConfigStore(ComPtr<IIviConfigStore>& store);
 
 /// By logical name or by the session's own name. An unknown name is no failure and gives no session.
@@ -26,5 +24,71 @@ ComPtr<IIviSoftwareModule> FindSoftwareModule(IIviConfigStore& store, std::strin
 
 /// Gives the root the names under which the session's users know its repeated capabilities.
 HRESULT ReadConfigStoreNames(CObjectModelRootNodeBase& root, IIviDriverSession& session);
+
+// ---- Reading the store without looking at every result code:
+//
+//     return ReadingStore([&] {
+//         ForEachItem(StoreValue(*store.Get(), &IIviConfigStore::get_SoftwareModules),
+//         [&](IIviSoftwareModule& module) {
+//             names.push_back(StoreValue(module, &IIviSoftwareModule::get_Name));
+//         });
+//         return S_OK;
+//     });
+
+/// A call on the store has failed. Only ReadingStore sees it.
+struct StoreFailure {
+    HRESULT result;
+};
+
+/// The result of `read`, or that of the store's call that ended it.
+template <class Read>
+HRESULT ReadingStore(Read&& read) {
+    try {
+        return read();
+    } catch (const StoreFailure& failure) {
+        return failure.result;
+    }
+}
+
+/// A property: text as std::string, an object as ComPtr.
+template <class Object, class Value>
+auto StoreValue(std::type_identity_t<Object>& object, HRESULT (Object::*get)(Value*)) {
+    const auto read = [&](auto* out) {
+        if (const HRESULT hr = (object.*get)(out); FAILED(hr)) throw StoreFailure{hr};
+    };
+    if constexpr (std::is_same_v<Value, BSTR>) {
+        Bstr text;
+        read(text.Out());
+        return text.Utf8();
+    } else if constexpr (std::is_pointer_v<Value>) {
+        ComPtr<std::remove_pointer_t<Value>> found;
+        read(found.Out());
+        return found;
+    } else {
+        Value value{};
+        read(&value);
+        return value;
+    }
+}
+
+/// Calls `visit` with every item of a collection, in its order.
+template <class Item, class Visit>
+void ForEachItem(const ComPtr<IIviCollection<Item>>& items, Visit&& visit) {
+    const int32_t count = StoreValue(*items.Get(), &IIviCollection<Item>::get_Count);
+    for (int32_t i = 1; i <= count; ++i) {
+        ComPtr<Item> item;
+        if (const HRESULT hr = items->get_Item(Variant(i).Get(), item.Out()); FAILED(hr))
+            throw StoreFailure{hr};
+        visit(*item.Get());
+    }
+}
+
+/// Null when the collection has no item of that name.
+template <class Item>
+ComPtr<Item> FindStoreItem(const ComPtr<IIviCollection<Item>>& items, std::string_view name) {
+    ComPtr<Item> item;
+    if (FAILED(items->get_Item(Variant(name).Get(), item.Out()))) SetErrorInfo(0, nullptr);
+    return item;
+}
 
 }  // namespace mervon

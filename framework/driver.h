@@ -7,10 +7,12 @@
 #include <string_view>
 
 #include "framework/root.h"
+#include "platform/store.h"
 
 namespace mervon {
 
 class CTraceOwner;
+struct Option;
 
 /// What every IVI driver answers: its flags, its session, its identity and its utility operations.
 ///
@@ -93,7 +95,7 @@ private:
     std::deque<std::string> coercionRecords_;
 };
 
-/// A driver that opens instruments: from an address or a name of the configuration store, with an option
+/// A driver that opens instruments: by an address or by a name of the configuration store, and with an option
 /// string.
 class CDriver : public IIviDriverImpl {
 public:
@@ -113,9 +115,33 @@ protected:
     /// Whether the connected instrument has the options that the driver cannot do without. A failure ends
     /// Initialize.
     virtual HRESULT CheckInstrumentOptions() { return S_OK; }
+    /// May refuse an option string before any of it is applied.
+    virtual HRESULT ValidateOptionString(std::string_view) { return S_OK; }
 
 private:
+    // ---- Initialize
+    void ForgetSettings();
+    HRESULT EstablishSettings(const std::string& resource, const std::string& optionString);
+    HRESULT OpenInstrumentSession();
+    HRESULT CheckModel();
+    HRESULT ResetThroughMember();
+    HRESULT CheckInterchange();
+    void EndSession();
+
+    // ---- What the configuration store says
+    HRESULT LoadConfiguration(const std::string& resource);
+    HRESULT LoadDriverConfiguration(IIviDriverSession& session);
+    void LoadConfigurableInitialSettings(const ComPtr<IIviCollection<IIviDataComponent>>& components);
+
+    // ---- What the option string says
+    HRESULT ProcessOptionString(std::string_view text);
+    HRESULT ProcessInitOption(const Option& option);
+    HRESULT ParseDriverSetup(std::string_view text);
+    HRESULT ApplyDriverSetupOption(const Option& option);
+    HRESULT BadValue(const Option& option);
+
     std::unique_ptr<CTraceOwner> tracer_;
+    std::string storeFault_;  ///< why the configuration store could not be read
 };
 
 }  // namespace mervon

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,7 +21,7 @@ struct PersonalityInfo {
     std::string PersonalityID;
     std::string PersonalityName;
     bool IOProviderInitialized = false;  ///< it has the host's instrument session
-    ComPtr<IUnknown> Object;             ///< null until its first use
+    ComPtr<IUnknown> Object{};           ///< null until its first use
 };
 
 /// What personalities ask of their host: to be selected, and to share its coercion records and its trace.
@@ -68,12 +69,15 @@ private:
     HRESULT CreatePersonality(PersonalityInfo& personality);
     HRESULT InitializePersonality(const PersonalityInfo& personality);
     void InitializePersonalityIOProvider(PersonalityInfo& personality);
-    HRESULT SelectPersonality(IUnknown* chosen);
+    HRESULT SelectPersonality(const PersonalityInfo& chosen);
 
-    /// The created ones at this moment.
-    std::vector<PersonalityInfo> Personalities();
-    HRESULT InvokeAllPersonalities(std::string_view name, std::span<const Variant> arguments = {});
-    HRESULT BroadcastToPersonalities(std::string_view name, VARIANT_BOOL value);
+    std::optional<PersonalityInfo> FindPersonality(std::string_view name);
+    void StorePersonality(const PersonalityInfo& personality);
+    std::vector<PersonalityInfo> CreatedPersonalities();
+    // `own` is the result of the host's own step: what the host refuses, the personalities never hear of.
+    HRESULT InvokeAllPersonalities(HRESULT own, std::string_view name,
+                                   std::span<const Variant> arguments = {});
+    HRESULT BroadcastToPersonalities(HRESULT own, std::string_view name, VARIANT_BOOL value);
 
     IPersonalityHostDispatchImpl callbacks_;
     /// Guards the map alone and is never held during a call, since a personality may call back on any thread.

@@ -1,16 +1,12 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 
-#include "platform/owned.h"
 #include "platform/registry.h"
 
 // What host and personalities agree on beside the names of their calls.
 
 namespace mervon {
-
-class CTracer;
 
 /// Every personality's root class is registered under it; the host finds them by it.
 inline constexpr CATID CATID_Personality = GuidFromName("CATID_Personality");
@@ -35,13 +31,8 @@ enum InitializePersonalityArgs : size_t {
     kRecordCoercions,
     kRangeCheck,
     kSimulate,
-    kTracerState,
+    kTracerState,  ///< the first of the seven that "SetTracerState" sends alone
     kInitializePersonalityCount = kTracerState + 7,
 };
-
-/// The arguments of "SetTracerState", which also end those of "InitializePersonality": the document, then how
-/// the host's tracer is set.
-std::array<Variant, 7> TracerStateOf(CTracer& tracer);
-void ApplyTracerState(CTracer& tracer, const VARIANT* state);
 
 }  // namespace mervon

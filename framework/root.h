@@ -97,6 +97,12 @@ public:
 
     /// Tells the whole object model that the instrument was reset.
     void NotifyReset();
+    /// Forgets the cached values of the root and of every item.
+    void InvalidateAllCacheEntries() {
+        Cache().InvalidateAllCacheEntries();
+        for (const auto& [itemClass, items] : items_)
+            for (CRepCap* item : items) item->Cache().InvalidateAllCacheEntries();
+    }
 
     // ---- Repeated capabilities
     HRESULT InitializeNode();

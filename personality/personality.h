@@ -1,18 +1,17 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 
 #include "framework/dispatch.h"
 #include "framework/root.h"
+#include "framework/tracer.h"
 
 namespace mervon {
 
 class CPersonality;
-class CTraceUser;
 
 /// The operations by which the host drives a personality. It takes no lock, so that the host can select a
 /// personality that is just asking for it.
@@ -23,44 +22,45 @@ public:
 
 /// The root of a measurement personality. It works on the host's instrument session and with the host's
 /// settings; the host creates it, selects it and closes it.
-class CPersonality : public CObjectModelRootNodeBase {
+class CPersonality : public CObjectModelRootNodeBase, private PersonalityHostCallbacks {
 public:
     explicit CPersonality(IUnknown* outer);
-    ~CPersonality() override;
 
-    // ---- What the host calls by name
+    // ---- What the host calls by name. It may do so while a member is running on another thread: what
+    // members use besides their flags is changed under the object's lock.
     HRESULT InitializePersonality(const VARIANT* arguments);
-    HRESULT InitializePersonalityVisaComIOProvider(IUnknown* session, IUnknown* message,
-                                                   IUnknown* formattedIO);
+    HRESULT InitializePersonalityVisaComIOProvider(const VARIANT* arguments);
     HRESULT FinalInitializePersonality();
     HRESULT SelectPersonality();
-    HRESULT DeSelectPersonality();
+    void DeSelectPersonality() { selected_ = false; }
     HRESULT Close();
-    HRESULT Reset();
-    HRESULT Cache(bool on);
-    HRESULT InvalidateAllAttributes();
-    HRESULT ResetInterchangeCheck();
+    void Reset();
+    void InvalidateAllAttributes();
 
     // ---- What the members need of the host
     bool IsSelected() override { return selected_; }
     HRESULT Select() override;
-    CTracer& Tracer() override;
+    CTracer& Tracer() override { return tracer_; }
     void AddCoercionRecord(std::string_view record);
 
 protected:
     /// The command that switches the instrument to this personality's mode; empty when none is to be sent.
     virtual std::string GetSelectCommand() = 0;
-    /// Whether the instrument has this personality's mode. It is asked once, when the host is connected.
+    /// Whether the instrument has this personality's mode; asked once.
     virtual bool IsPersonalityInstalled() { return true; }
 
     IUnknown* FindOwnInterface(const IID& iid) override;
 
 private:
+    ComPtr<IXMLDOMElement> GetCurrentTraceElement() override;
+    void SetCurrentTraceElement(IXMLDOMElement* element) override;
+    HRESULT CommitTraceData() override;
+
     /// E_POINTER unless the personality has a host.
     HRESULT InvokeHostByName(std::string_view name, std::span<const Variant> arguments = {});
 
     IPersonalityDispatchImpl control_;
-    std::unique_ptr<CTraceUser> tracer_;
+    CTraceUser tracer_;
     std::atomic<bool> installed_ = true;
     std::atomic<bool> selected_ = false;
     std::string personalityName_;

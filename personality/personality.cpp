@@ -1,0 +1,126 @@
+#include "personality/personality.h"
+
+#include <array>
+
+#include "framework/configuration.h"
+#include "framework/io_manager.h"
+#include "framework/personality_protocol.h"
+#include "framework/visa_provider.h"
+
+namespace mervon {
+
+CPersonality::CPersonality(IUnknown* outer)
+    : CObjectModelRootNodeBase(outer), control_(*this), tracer_(*this) {}
+
+IUnknown* CPersonality::FindOwnInterface(const IID& iid) {
+    return iid == IDispatch::Iid ? &control_ : CObjectModelRootNodeBase::FindOwnInterface(iid);
+}
+
+// ---- What the host calls by name
+
+HRESULT CPersonality::InitializePersonality(const VARIANT* arguments) {
+    ComPtr<IIviDriverSession> session;
+    if (IUnknown* configuration = arguments[kConfigurationSession].punkVal) {
+        const HRESULT hr = configuration->QueryInterface(IIviDriverSession::Iid, session.OutVoid());
+        if (FAILED(hr)) return hr;
+    }
+    {
+        const std::lock_guard guard(hostLock_);
+        host_ = arguments[kHostObject].punkVal;
+    }
+    personalityName_ = Utf8(arguments[kPersonalityName].bstrVal);
+    ioResourceDescriptor = Utf8(arguments[kIoResourceDescriptor].bstrVal);
+    SetModel(Utf8(arguments[kInstrumentModel].bstrVal));
+    flags.Cache = arguments[kCache].boolVal != VARIANT_FALSE;
+    flags.InterchangeCheck = arguments[kInterchangeCheck].boolVal != VARIANT_FALSE;
+    flags.QueryInstrumentStatus = arguments[kQueryInstrumentStatus].boolVal != VARIANT_FALSE;
+    flags.RecordCoercions = arguments[kRecordCoercions].boolVal != VARIANT_FALSE;
+    flags.RangeCheck = arguments[kRangeCheck].boolVal != VARIANT_FALSE;
+    flags.Simulate = arguments[kSimulate].boolVal != VARIANT_FALSE;
+    tracer_.SetValues(arguments + kTracerState);
+    return session ? ReadConfigStoreNames(*this, *session.Get()) : S_OK;
+}
+
+HRESULT CPersonality::InitializePersonalityVisaComIOProvider(const VARIANT* arguments) {
+    const auto session = ComPtr(arguments[0].punkVal).As<IVisaSession>();
+    const auto message = ComPtr(arguments[1].punkVal).As<IMessage>();
+    const auto formattedIO = ComPtr(arguments[2].punkVal).As<IFormattedIO488>();
+    return Provider().AdoptVisaComObjects(session.Get(), message.Get(), formattedIO.Get());
+}
+
+HRESULT CPersonality::FinalInitializePersonality() {
+    initialized = true;
+    const HRESULT hr = InitializeNode();
+    installed_ = flags.Simulate || IsPersonalityInstalled();
+    return hr;
+}
+
+HRESULT CPersonality::SelectPersonality() {
+    if (!installed_) return Errors().ReportError(Message::PersonalityNotInstalled);
+    const std::string command = flags.Simulate ? std::string() : GetSelectCommand();
+    if (!Trim(command).empty()) {
+        const HRESULT hr = IO().InstrPrintf(Trim(command));
+        if (FAILED(hr)) return hr;
+    }
+    selected_ = true;
+    return S_OK;
+}
+
+HRESULT CPersonality::Close() {
+    const std::lock_guard member(ObjectLock());
+    if (!initialized) return Errors().ReportError(Message::NotInitialized);
+    Provider().Close();
+    ReleaseChildObjects();
+    Cache().RemoveAllCacheEntries();
+    initialized = false;
+    selected_ = false;
+    const std::lock_guard guard(hostLock_);
+    host_.Reset();
+    return S_OK;
+}
+
+void CPersonality::Reset() {
+    const std::lock_guard member(ObjectLock());
+    NotifyReset();
+    InvalidateAllCacheEntries();
+}
+
+void CPersonality::InvalidateAllAttributes() {
+    const std::lock_guard member(ObjectLock());
+    InvalidateAllCacheEntries();
+}
+
+// ---- What the members need of the host
+
+HRESULT CPersonality::InvokeHostByName(std::string_view name, std::span<const Variant> arguments) {
+    std::unique_lock guard(hostLock_);
+    const ComPtr<IUnknown> host = host_;
+    guard.unlock();
+    return InvokeByName(host.Get(), name, arguments);
+}
+
+HRESULT CPersonality::Select() {
+    return InvokeHostByName("ActivatePersonality", std::array{Variant(personalityName_)});
+}
+
+void CPersonality::AddCoercionRecord(std::string_view record) {
+    InvokeHostByName("AddCoercionRecord", std::array{Variant(record)});
+}
+
+ComPtr<IXMLDOMElement> CPersonality::GetCurrentTraceElement() {
+    ComPtr<IUnknown> element;
+    std::array<Variant, 1> place;
+    *place[0].Out() = {.vt = VT_BYREF | VT_UNKNOWN, .ppunkVal = element.Out()};
+    InvokeHostByName("GetCurrentTraceElement", place);
+    return element.As<IXMLDOMElement>();
+}
+
+void CPersonality::SetCurrentTraceElement(IXMLDOMElement* element) {
+    InvokeHostByName("SetCurrentTraceElement", std::array{Variant(element)});
+}
+
+HRESULT CPersonality::CommitTraceData() {
+    return InvokeHostByName("CommitTraceData");
+}
+
+}  // namespace mervon
