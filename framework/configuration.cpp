@@ -2,14 +2,10 @@
 
 #include "framework/deliverable.h"
 #include "framework/driver.h"
-#include "framework/format.h"
 #include "platform/error.h"
 
 namespace mervon {
 namespace {
-
-/// A slip in a range must not fill the memory with names.
-constexpr int64_t kMostNamesInRange = 4096;
 
 void AddVirtualName(CObjectModelRootNodeBase& root, const std::string& virtualName,
                     const std::string& physicalName) {
@@ -23,13 +19,6 @@ void AddNumberedNames(CObjectModelRootNodeBase& root, const std::string& virtual
     const int64_t min = StoreValue(range, &IIviVirtualRange::get_Min);
     const int64_t max = StoreValue(range, &IIviVirtualRange::get_Max);
     const int64_t start = StoreValue(range, &IIviVirtualRange::get_StartingPhysicalIndex);
-    if (max - min >= kMostNamesInRange)
-        throw StoreFailure{root.Errors().ReportErrorWithDetail(
-            Message::CannotRecover,
-            Format(
-                "The virtual name %s has the range %s to %s in the IVI Configuration Store. Give it %s names "
-                "at most.",
-                virtualName, std::to_string(min), std::to_string(max), std::to_string(kMostNamesInRange)))};
     for (int64_t i = min; i <= max; ++i)
         AddVirtualName(root, virtualName + std::to_string(i), physicalName + std::to_string(i - min + start));
 }
@@ -76,22 +65,17 @@ HRESULT LookupDriverSession(std::string_view name, ComPtr<IIviDriverSession>& se
 }
 
 ComPtr<IIviSoftwareModule> FindSoftwareModule(IIviConfigStore& store, std::string_view name) {
-    ComPtr<IIviSoftwareModule> module;
-    ReadingStore([&] {
-        module = FindStoreItem(StoreValue(store, &IIviConfigStore::get_SoftwareModules), name);
-        return S_OK;
-    });
-    return module;
+    return FindStoreItem<IIviSoftwareModule>(store, &IIviConfigStore::get_SoftwareModules, name);
 }
 
 HRESULT ReadConfigStoreNames(CObjectModelRootNodeBase& root, IIviDriverSession& session) {
     root.virtualToPhysical.Clear();
     root.physicalToVirtual.Clear();
     return ReadingStore([&] {
-        ForEachItem(StoreValue(session, &IIviDriverSession::get_VirtualNames), [&](IIviVirtualName& entry) {
+        ForEachItem(session, &IIviDriverSession::get_VirtualNames, [&](IIviVirtualName& entry) {
             const std::string name = StoreValue(entry, &IIviVirtualName::get_Name);
             const std::string mapTo = StoreValue(entry, &IIviVirtualName::get_MapTo);
-            ForEachItem(StoreValue(entry, &IIviVirtualName::get_VirtualRanges),
+            ForEachItem(entry, &IIviVirtualName::get_VirtualRanges,
                         [&](IIviVirtualRange& range) { AddNumberedNames(root, name, mapTo, range); });
             AddVirtualName(root, name, mapTo);
         });
@@ -106,55 +90,54 @@ HRESULT CDriver::LoadConfiguration(const std::string& resource) {
         storeFault_ = TakeErrorText();
         return S_OK;
     }
-    return ReadingStore([&] {
-        ComPtr<IIviDriverSession> session;
-        FindDriverSession(*store.Get(), resource, session);
-        if (session) {
-            logicalName = resource;
-            const HRESULT hr = LoadDriverConfiguration(*session.Get());
-            if (FAILED(hr)) return hr;
-            LoadConfigurableInitialSettings(
-                StoreValue(*session.Get(), &IIviDriverSession::get_DataComponents));
-            return hr;
-        }
-        const auto module = FindSoftwareModule(*store.Get(), ThisDeliverable().iviCPrefix);
-        if (!module)
-            return Errors().ReportErrorWithDetail(
-                Message::CannotRecover,
-                "Software module could not be loaded from the IVI Configuration Store.");
-        LoadConfigurableInitialSettings(StoreValue(*module.Get(), &IIviSoftwareModule::get_DataComponents));
-        return S_OK;
-    });
+    ComPtr<IIviDriverSession> session;
+    FindDriverSession(*store.Get(), resource, session);
+    if (session) {
+        logicalName = resource;
+        const HRESULT hr = LoadDriverConfiguration(*session.Get());
+        return FAILED(hr) ? hr : LoadConfigurableInitialSettings(*session.Get());
+    }
+    const auto module = FindSoftwareModule(*store.Get(), ThisDeliverable().iviCPrefix);
+    if (!module)
+        return Errors().ReportErrorWithDetail(
+            Message::CannotRecover, "Software module could not be loaded from the IVI Configuration Store.");
+    return LoadConfigurableInitialSettings(*module.Get());
 }
 
 HRESULT CDriver::LoadDriverConfiguration(IIviDriverSession& session) {
     if (const HRESULT hr = ReadConfigStoreNames(*this, session); FAILED(hr)) return hr;
+    return ReadingStore([&] {
+        const auto asset = StoreValue(session, &IIviDriverSession::get_HardwareAsset);
+        ioResourceDescriptor =
+            asset ? StoreValue(*asset.Get(), &IIviHardwareAsset::get_IOResourceDescriptor) : "";
 
-    const auto asset = StoreValue(session, &IIviDriverSession::get_HardwareAsset);
-    ioResourceDescriptor =
-        asset ? StoreValue(*asset.Get(), &IIviHardwareAsset::get_IOResourceDescriptor) : "";
+        const auto flag = [&](auto get) { return StoreValue(session, get) != VARIANT_FALSE; };
+        flags.Cache = flag(&IIviDriverSession::get_Cache);
+        flags.InterchangeCheck = flag(&IIviDriverSession::get_InterchangeCheck);
+        flags.QueryInstrumentStatus = flag(&IIviDriverSession::get_QueryInstrStatus);
+        flags.RangeCheck = flag(&IIviDriverSession::get_RangeCheck);
+        flags.RecordCoercions = flag(&IIviDriverSession::get_RecordCoercions);
+        flags.Simulate = flag(&IIviDriverSession::get_Simulate);
 
-    const auto flag = [&](auto get) { return StoreValue(session, get) != VARIANT_FALSE; };
-    flags.Cache = flag(&IIviDriverSession::get_Cache);
-    flags.InterchangeCheck = flag(&IIviDriverSession::get_InterchangeCheck);
-    flags.QueryInstrumentStatus = flag(&IIviDriverSession::get_QueryInstrStatus);
-    flags.RangeCheck = flag(&IIviDriverSession::get_RangeCheck);
-    flags.RecordCoercions = flag(&IIviDriverSession::get_RecordCoercions);
-    flags.Simulate = flag(&IIviDriverSession::get_Simulate);
-
-    return ParseDriverSetup(StoreValue(session, &IIviDriverSession::get_DriverSetup));
+        return ParseDriverSetup(StoreValue(session, &IIviDriverSession::get_DriverSetup));
+    });
 }
 
-void CDriver::LoadConfigurableInitialSettings(const ComPtr<IIviCollection<IIviDataComponent>>& components) {
-    const auto settings = FindStoreItem(components, "Configurable Initial Settings").As<IIviStructure>();
-    if (!settings) return;
-    ForEachItem(StoreValue(*settings.Get(), &IIviStructure::get_DataComponents),
-                [&](IIviDataComponent& setting) {
-                    const Variant value = ValueOf(setting);
-                    if (value.Get().vt == VT_EMPTY) return;
-                    initialSettings.Set(Trim(StoreValue(setting, &IIviDataComponent::get_Name)), value);
-                });
-    if (std::string model; GetOptionString("model", model)) SetModel(model);
+template <class Owner>
+HRESULT CDriver::LoadConfigurableInitialSettings(Owner& owner) {
+    const auto settings =
+        FindStoreItem<IIviDataComponent>(owner, &Owner::get_DataComponents, "Configurable Initial Settings")
+            .template As<IIviStructure>();
+    if (!settings) return S_OK;
+    return ReadingStore([&] {
+        ForEachItem(*settings.Get(), &IIviStructure::get_DataComponents, [&](IIviDataComponent& setting) {
+            const Variant value = ValueOf(setting);
+            if (value.Get().vt == VT_EMPTY) return;
+            initialSettings.Set(Trim(StoreValue(setting, &IIviDataComponent::get_Name)), value);
+        });
+        if (std::string model; GetOptionString("model", model)) SetModel(model);
+        return S_OK;
+    });
 }
 
 }  // namespace mervon

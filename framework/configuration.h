@@ -28,8 +28,7 @@ HRESULT ReadConfigStoreNames(CObjectModelRootNodeBase& root, IIviDriverSession& 
 // ---- Reading the store without looking at every result code:
 //
 //     return ReadingStore([&] {
-//         ForEachItem(StoreValue(*store.Get(), &IIviConfigStore::get_SoftwareModules),
-//         [&](IIviSoftwareModule& module) {
+//         ForEachItem(store, &IIviConfigStore::get_SoftwareModules, [&](IIviSoftwareModule& module) {
 //             names.push_back(StoreValue(module, &IIviSoftwareModule::get_Name));
 //         });
 //         return S_OK;
@@ -71,23 +70,32 @@ auto StoreValue(std::type_identity_t<Object>& object, HRESULT (Object::*get)(Val
     }
 }
 
-/// Calls `visit` with every item of a collection, in its order.
-template <class Item, class Visit>
-void ForEachItem(const ComPtr<IIviCollection<Item>>& items, Visit&& visit) {
-    const int32_t count = StoreValue(*items.Get(), &IIviCollection<Item>::get_Count);
-    for (int32_t i = 1; i <= count; ++i) {
-        ComPtr<Item> item;
-        if (const HRESULT hr = items->get_Item(Variant(i).Get(), item.Out()); FAILED(hr))
-            throw StoreFailure{hr};
-        visit(*item.Get());
-    }
+/// An item of a collection by its name or its 1-based index.
+template <class Item>
+ComPtr<Item> StoreItem(IIviCollection<Item>& items, const Variant& nameOrIndex) {
+    ComPtr<Item> item;
+    if (const HRESULT hr = items.get_Item(nameOrIndex.Get(), item.Out()); FAILED(hr)) throw StoreFailure{hr};
+    return item;
+}
+
+/// Calls `visit` with every item of a property that is a collection, in its order.
+template <class Object, class Collection, class Visit>
+void ForEachItem(std::type_identity_t<Object>& object, HRESULT (Object::*get)(Collection**), Visit&& visit) {
+    const ComPtr<Collection> items = StoreValue(object, get);
+    const int32_t count = StoreValue(*items.Get(), &Collection::get_Count);
+    for (int32_t i = 1; i <= count; ++i) visit(*StoreItem(*items.Get(), Variant(i)).Get());
 }
 
 /// Null when the collection has no item of that name.
-template <class Item>
-ComPtr<Item> FindStoreItem(const ComPtr<IIviCollection<Item>>& items, std::string_view name) {
+template <class Item, class Object, class Collection>
+ComPtr<Item> FindStoreItem(std::type_identity_t<Object>& object, HRESULT (Object::*get)(Collection**),
+                           std::string_view name) {
     ComPtr<Item> item;
-    if (FAILED(items->get_Item(Variant(name).Get(), item.Out()))) SetErrorInfo(0, nullptr);
+    const HRESULT hr = ReadingStore([&] {
+        item = StoreItem(*StoreValue(object, get).Get(), Variant(name));
+        return S_OK;
+    });
+    if (FAILED(hr)) SetErrorInfo(0, nullptr);
     return item;
 }
 

@@ -131,7 +131,9 @@ private:
     // ---- What the configuration store says
     HRESULT LoadConfiguration(const std::string& resource);
     HRESULT LoadDriverConfiguration(IIviDriverSession& session);
-    void LoadConfigurableInitialSettings(const ComPtr<IIviCollection<IIviDataComponent>>& components);
+    /// `Owner` is a driver session or a software module.
+    template <class Owner>
+    HRESULT LoadConfigurableInitialSettings(Owner& owner);
 
     // ---- What the option string says
     HRESULT ProcessOptionString(std::string_view text);

@@ -9,9 +9,9 @@ namespace mervon {
 namespace {
 
 const MemberRecord* FindMember(std::string_view interface, std::string_view name) {
-    for (const FacetEntry& facet : ThisDeliverable().interfaces)
-        if (facet.interface->name == interface)
-            for (const MemberRecord& member : facet.interface->members)
+    for (const FacetEntry* facet : ThisDeliverable().interfaces)
+        if (facet->interface->name == interface)
+            for (const MemberRecord& member : facet->interface->members)
                 if (member.name == name) return &member;
     return nullptr;
 }

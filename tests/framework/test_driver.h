@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "framework/driver.h"
+
+/// The smallest driver there is: the framework's own members, three models of two families, no repeated
+/// capabilities. Link test_driver.cpp to get it as the program's deliverable.
+class TestDriver : public mervon::CDriver {
+public:
+    static ComPtr<TestDriver> Create() { return ComPtr<TestDriver>::Attach(new TestDriver); }
+
+    using CDriver::ReadInstrumentIdentity;
+
+    HRESULT Initialize(std::string_view resource, std::string_view options = "", bool idQuery = false,
+                       bool reset = false) {
+        const auto truth = [](bool on) { return on ? VARIANT_TRUE : VARIANT_FALSE; };
+        return CDriver::Initialize(Bstr(resource).Get(), truth(idQuery), truth(reset), Bstr(options).Get());
+    }
+
+    /// Stands for the options that a real driver asks the instrument for.
+    std::function<HRESULT()> checkOptions = [] { return S_OK; };
+
+private:
+    TestDriver() : CDriver(nullptr) {}
+    HRESULT CheckInstrumentOptions() override { return checkOptions(); }
+};
