@@ -1,7 +1,9 @@
 #include "platform/classes.h"
 
 #include "platform/registry.h"
+#include "platform/store.h"
 #include "platform/visa.h"
+#include "platform/xml.h"
 
 ClassCreator FindBuiltInClass(const CLSID& clsid) {
     static constexpr struct {
@@ -12,6 +14,8 @@ ClassCreator FindBuiltInClass(const CLSID& clsid) {
         {CLSID_GlobalResourceManager, CreateResourceManager},
         {CLSID_ResourceManager, CreateResourceManager},
         {CLSID_FormattedIO488, CreateFormattedIO488},
+        {CLSID_IviConfigStore, CreateConfigStore},
+        {CLSID_DOMDocument40, CreateXmlDocument},
     };
     for (const auto& known : classes)
         if (known.clsid == clsid) return known.create;

@@ -21,3 +21,5 @@ HRESULT CreateObject(const IID& iid, void** object) {
 HRESULT CreateCategoryManager(const IID& iid, void** object);
 HRESULT CreateFormattedIO488(const IID& iid, void** object);
 HRESULT CreateResourceManager(const IID& iid, void** object);
+HRESULT CreateConfigStore(const IID& iid, void** object);
+HRESULT CreateXmlDocument(const IID& iid, void** object);

@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -78,4 +79,20 @@ void ReplaceFile(const std::filesystem::path& path, std::string_view content) {
     if (stat(target.c_str(), &old) == 0) fchmod(file, old.st_mode & 07777);
     if (!WriteAll(file, content) || fsync(file) != 0 || rename(temporary.Path(), target.c_str()) != 0)
         Throw("Cannot write ", path);
+}
+
+FileLock::FileLock(const std::filesystem::path& path)
+    : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
+    if (file_ < 0) Throw("Cannot write ", path);
+    while (flock(file_, LOCK_EX) != 0) {
+        if (errno == EINTR) continue;
+        const int reason = errno;
+        close(file_);
+        errno = reason;
+        Throw("Cannot lock ", path);
+    }
+}
+
+FileLock::~FileLock() {
+    close(file_);
 }

@@ -1,14 +1,8 @@
 #include "platform/registry.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
-#include <unistd.h>
-
-#include <cerrno>
 #include <charconv>
 #include <filesystem>
 #include <stdexcept>
-#include <system_error>
 
 #include "platform/error.h"
 #include "platform/file.h"
@@ -99,30 +93,6 @@ std::optional<Line> ParseLine(std::string_view line) {
     parsed.key = *key;
     return parsed;
 }
-
-/// Held by one change at a time, whichever thread or process makes it.
-class ChangeLock {
-public:
-    explicit ChangeLock(const std::filesystem::path& path)
-        : file_(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-        if (file_ < 0)
-            throw std::system_error(errno, std::generic_category(), "Cannot write " + path.string());
-        int result;
-        do {
-            result = flock(file_, LOCK_EX);
-        } while (result != 0 && errno == EINTR);
-        if (result == 0) return;
-        const int reason = errno;
-        close(file_);
-        throw std::system_error(reason, std::generic_category(), "Cannot lock " + path.string());
-    }
-    ChangeLock(const ChangeLock&) = delete;
-    ChangeLock& operator=(const ChangeLock&) = delete;
-    ~ChangeLock() { close(file_); }
-
-private:
-    int file_;
-};
 
 Registry Load() {
     const auto path = StateFile(kFileName);
@@ -215,7 +185,7 @@ HRESULT ChangeRegistry(const std::function<void(Registry&)>& change) {
     return Guarded([&] {
         const auto directory = StateDirectory();
         std::filesystem::create_directories(directory);
-        const ChangeLock lock(directory / "registry.lock");
+        const FileLock lock(directory / "registry.lock");
         Registry registry = Load();
         change(registry);
         ReplaceFile(directory / kFileName, registry.ToText());

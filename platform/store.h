@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -72,17 +71,25 @@ struct IIviCollection : IUnknown {
     virtual HRESULT get_Item(VARIANT nameOrIndex, Item** item) = 0;
 };
 
+struct IIviDataComponentCollection : IIviCollection<IIviDataComponent> {
+    static constexpr GUID Iid = GuidFromName("IIviDataComponentCollection");
+};
+
 struct IIviStructure : IIviDataComponent {
     static constexpr GUID Iid = GuidFromName("IIviStructure");
 
-    virtual HRESULT get_DataComponents(IIviCollection<IIviDataComponent>** components) = 0;
+    virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
 };
 
 struct IIviSoftwareModule : IUnknown {
     static constexpr GUID Iid = GuidFromName("IIviSoftwareModule");
 
     virtual HRESULT get_Name(BSTR* name) = 0;
-    virtual HRESULT get_DataComponents(IIviCollection<IIviDataComponent>** components) = 0;
+    virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
+};
+
+struct IIviSoftwareModuleCollection : IIviCollection<IIviSoftwareModule> {
+    static constexpr GUID Iid = GuidFromName("IIviSoftwareModuleCollection");
 };
 
 struct IIviHardwareAsset : IUnknown {
@@ -99,12 +106,20 @@ struct IIviVirtualRange : IUnknown {
     virtual HRESULT get_StartingPhysicalIndex(int32_t* index) = 0;
 };
 
+struct IIviVirtualRangeCollection : IIviCollection<IIviVirtualRange> {
+    static constexpr GUID Iid = GuidFromName("IIviVirtualRangeCollection");
+};
+
 struct IIviVirtualName : IUnknown {
     static constexpr GUID Iid = GuidFromName("IIviVirtualName");
 
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_MapTo(BSTR* physicalName) = 0;
-    virtual HRESULT get_VirtualRanges(IIviCollection<IIviVirtualRange>** ranges) = 0;
+    virtual HRESULT get_VirtualRanges(IIviVirtualRangeCollection** ranges) = 0;
+};
+
+struct IIviVirtualNameCollection : IIviCollection<IIviVirtualName> {
+    static constexpr GUID Iid = GuidFromName("IIviVirtualNameCollection");
 };
 
 struct IIviDriverSession : IUnknown {
@@ -119,8 +134,8 @@ struct IIviDriverSession : IUnknown {
     virtual HRESULT get_RecordCoercions(VARIANT_BOOL* on) = 0;
     virtual HRESULT get_Simulate(VARIANT_BOOL* on) = 0;
     virtual HRESULT get_DriverSetup(BSTR* setup) = 0;
-    virtual HRESULT get_VirtualNames(IIviCollection<IIviVirtualName>** names) = 0;
-    virtual HRESULT get_DataComponents(IIviCollection<IIviDataComponent>** components) = 0;
+    virtual HRESULT get_VirtualNames(IIviVirtualNameCollection** names) = 0;
+    virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
 };
 
 /// Deserialize's result when there is no store file, which is no fault of the file.
@@ -139,15 +154,15 @@ struct IIviConfigStore : IUnknown {
     virtual HRESULT Deserialize(BSTR path) = 0;
     /// By logical name or by the session's own name.
     virtual HRESULT GetDriverSession(BSTR name, IIviDriverSession** session) = 0;
-    virtual HRESULT get_SoftwareModules(IIviCollection<IIviSoftwareModule>** modules) = 0;
+    virtual HRESULT get_SoftwareModules(IIviSoftwareModuleCollection** modules) = 0;
 };
 
 inline constexpr CLSID CLSID_IviConfigStore = GuidFromName("IviConfigStore");
 
 /// An installed driver module: its name and its texts, each a name and a value.
 struct SoftwareModuleEntry {
-    std::string_view name;
-    std::vector<std::pair<std::string_view, std::string_view>> strings;
+    const char* name;
+    std::vector<std::pair<const char*, const char*>> strings;
 };
 
 /// Adds the modules that the store in the state directory does not list yet, and creates the file if there is

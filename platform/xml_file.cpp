@@ -39,7 +39,9 @@ XmlFile::XmlFile(const std::filesystem::path& path) : path_(path), text_(ReadFil
 }
 
 void XmlFile::Refuse(pugi::xml_node node, std::string_view why) const {
-    RefuseAt(node.offset_debug(), why);
+    const std::string_view text = node.value();
+    const size_t blanks = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    RefuseAt(node.offset_debug() + static_cast<ptrdiff_t>(blanks), why);
 }
 
 void XmlFile::RefuseAt(ptrdiff_t offset, std::string_view why) const {
