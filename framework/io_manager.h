@@ -113,8 +113,8 @@ public:
     HRESULT InstrWriteNoPoll(std::span<const uint8_t> buffer, int32_t* actualLength,
                              int32_t timeout = kKeepTimeout);
 
-    // ---- Formatted values. `type` is the VARTYPE of the elements; an array must really hold them and have
-    // one dimension. What a write without `flushAndEnd` leaves in the buffer goes out with the next one.
+    // ---- Formatted values. `type` is the VARTYPE of the elements as they are sent or read. What a write
+    // without `flushAndEnd` leaves in the buffer goes out with the next one; a failure empties the buffer.
     HRESULT FormattedWriteString(std::string_view text, bool flushAndEnd, int32_t timeout = kKeepTimeout);
     HRESULT FormattedWriteNumber(const VARIANT& value, VARTYPE type, bool flushAndEnd,
                                  int32_t timeout = kKeepTimeout);
@@ -202,10 +202,13 @@ private:
 
     HRESULT Print(std::string_view method, std::string_view textName, const std::string& text,
                   int32_t timeout, bool poll);
-    HRESULT QueryText(std::string_view textName, const std::string& command, std::string* reply,
-                      int32_t count, int32_t timeout, bool poll);
+    HRESULT QueryText(std::string_view textName, std::string_view command, std::string* reply, int32_t count,
+                      int32_t timeout, bool poll);
     template <class Number>
     HRESULT QueryFormatted(const std::string& command, Number* result);
+    /// Hands the reply, without the blanks around it, to `convert`, which tells whether it expected that.
+    template <class Convert>
+    HRESULT QueryKeyword(int32_t timeout, const Convert& convert);
 
     CObjectModelNode& node_;
 };

@@ -123,8 +123,8 @@ public:
         return GetFlag(&Objects::formatted, &IFormattedIO488::get_InstrumentBigEndian, bigEndian);
     }
 
-    // Lists and blocks are written from one-dimensional arrays only, and lists from arrays that really hold
-    // elements of `type`; VT_VARIANT stands for any.
+    // Lists and blocks are written from one-dimensional arrays. `type` is the VARTYPE of the elements as they
+    // are sent or read; VT_VARIANT leaves them as they are.
     HRESULT DoFormattedWriteString(std::string_view text, bool flushAndEnd) const;
     HRESULT DoFormattedWriteNumber(const VARIANT& value, VARTYPE type, bool flushAndEnd) const;
     HRESULT DoFormattedWriteList(const VARIANT& values, VARTYPE type, std::string_view separator,

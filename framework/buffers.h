@@ -1,0 +1,37 @@
+#pragma once
+
+#include <algorithm>
+#include <new>
+#include <span>
+#include <utility>
+
+#include "platform/owned.h"
+
+namespace mervon {
+
+/// A new one-dimensional array with the buffer's elements.
+template <class T>
+Variant ArrayOf(VARTYPE type, std::span<const T> buffer) {
+    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(buffer.size()));
+    if (!array) throw std::bad_alloc();
+    std::ranges::copy(buffer, Elements<T>(array).begin());
+    return Variant(type, array);
+}
+
+/// Moves an array's elements into the buffer: texts change hands. `count`, which may be null, gets the array's
+/// length, also when the buffer is too small for it; then nothing is moved.
+template <class T>
+HRESULT MoveElements(VARTYPE type, const VARIANT& array, std::span<T> buffer, int32_t* count) {
+    VARTYPE actualType = VT_EMPTY;
+    if (!(array.vt & VT_ARRAY) || !array.parray) return E_POINTER;
+    if (SafeArrayGetDim(array.parray) != 1 || FAILED(SafeArrayGetVartype(array.parray, &actualType)) ||
+        actualType != type)
+        return E_FAIL;
+    const std::span<T> elements = Elements<T>(array.parray);
+    if (count) *count = static_cast<int32_t>(elements.size());
+    if (elements.size() > buffer.size()) return E_FAIL;
+    for (size_t i = 0; i < elements.size(); ++i) buffer[i] = std::exchange(elements[i], T{});
+    return S_OK;
+}
+
+}  // namespace mervon

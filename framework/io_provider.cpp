@@ -1,0 +1,214 @@
+#include "framework/io_provider.h"
+
+#include <cmath>
+#include <limits>
+
+#include "framework/buffers.h"
+
+namespace mervon {
+
+namespace {
+
+constexpr int32_t kNumberLength = 100;
+
+/// Query, device-dependent, execution and command error in the standard event status register.
+constexpr int64_t kStatusErrors = 0x3C;
+
+HRESULT FailShort(int64_t written, int64_t count) {
+    return Fail(E_FAIL, "The instrument took " + std::to_string(written) + " of " + std::to_string(count) +
+                            " characters");
+}
+
+/// Element types that the session does not know count as 16-bit integers.
+VisaElementType ElementType(VARTYPE type) {
+    switch (type) {
+        case VT_I4:
+        case VT_R4:
+        case VT_R8:
+        case VT_BSTR:
+        case VT_VARIANT:
+        case VT_UI1: return static_cast<VisaElementType>(type);
+        default: return VISA_ELEMENT_I2;
+    }
+}
+
+}  // namespace
+
+// ---- Operations -------------------------------------------------------------------------------------
+
+HRESULT CDriverIOProvider::PollInstrumentErrors(CErrorManager& errors) {
+    if (!queryInstrumentStatus_) return S_OK;
+    const SessionExchange exchange(Session());
+    const HRESULT hr = CheckInstrumentStatus();
+    return FAILED(hr) ? errors.ReportError(Message::InstrumentStatus) : hr;
+}
+
+HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
+    std::string reply;
+    HRESULT hr = DoWriteString("*ESR?" + writeTerminator_);
+    if (SUCCEEDED(hr)) hr = DoReadString(kNumberLength, reply);
+    if (FAILED(hr)) {
+        DoDeviceClear();
+        return hr;
+    }
+    return ParseInteger(reply).value_or(0) & kStatusErrors ? E_FAIL : hr;
+}
+
+HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
+    DoDeviceClear();
+    if (failure == E_IO_TIMEOUT) timedOut_ = true;
+    const HRESULT reported = failure == E_IO_TIMEOUT ? errors.ReportIOTimeoutError() : errors.ReportIOError();
+    if (!queryInstrumentStatus_) return reported;
+
+    // Reading the status clears it. What goes wrong there must not replace the error that the client is about
+    // to read.
+    ComPtr<IErrorInfo> report;
+    GetErrorInfo(0, report.Out());
+    CheckInstrumentStatus();
+    SetErrorInfo(0, report.Get());
+    return reported;
+}
+
+HRESULT CDriverIOProvider::FailWithoutObject() const {
+    return Fail(E_FAIL,
+                Session() ? "This instrument connection has no registers" : "No instrument session is open");
+}
+
+// ---- Steps ------------------------------------------------------------------------------------------
+
+HRESULT CDriverIOProvider::WriteString(std::string_view command) const {
+    std::string text(command);
+    if (!text.ends_with(writeTerminator_)) text += writeTerminator_;
+    return DoWriteString(text);
+}
+
+HRESULT CDriverIOProvider::ReadString(int32_t count, bool removeTerminator, std::string& reply) const {
+    const HRESULT hr = DoReadString(count, reply);
+    if (SUCCEEDED(hr) && removeTerminator && reply.ends_with(readTerminator_))
+        reply.resize(reply.size() - readTerminator_.size());
+    return hr;
+}
+
+HRESULT CDriverIOProvider::Query(std::string_view command, int32_t count, std::string& reply) const {
+    const HRESULT hr = WriteString(command);
+    return SUCCEEDED(hr) ? ReadString(count, true, reply) : hr;
+}
+
+HRESULT CDriverIOProvider::QueryNumber(std::string_view command, int32_t& result) const {
+    using Limits = std::numeric_limits<int32_t>;
+    std::string reply;
+    const HRESULT hr = Query(command, kNumberLength, reply);
+    if (FAILED(hr)) return hr;
+    const double number = std::trunc(ParseReal(reply).value_or(0));
+    if (number < Limits::min() || number > Limits::max())
+        return Fail(E_FAIL, "The instrument's answer " + reply + " is too large for a whole number");
+    result = static_cast<int32_t>(number);
+    return hr;
+}
+
+HRESULT CDriverIOProvider::QueryNumber(std::string_view command, double& result) const {
+    std::string reply;
+    const HRESULT hr = Query(command, kNumberLength, reply);
+    if (SUCCEEDED(hr)) result = ParseReal(reply).value_or(NoNumber());
+    return hr;
+}
+
+HRESULT CDriverIOProvider::WriteSafeArray(SAFEARRAY* bytes, int32_t count) const {
+    if (count == -1) count = static_cast<int32_t>(Elements<uint8_t>(bytes).size());
+    int32_t written = 0;
+    const HRESULT hr = DoWrite(bytes, count, &written);
+    return SUCCEEDED(hr) && written < count ? FailShort(written, count) : hr;
+}
+
+HRESULT CDriverIOProvider::WriteBuffer(std::span<const uint8_t> buffer, int32_t* written) const {
+    if (!written) return Fail(E_POINTER, "There is no variable for the number of bytes sent");
+    *written = 0;
+    const Variant bytes = ArrayOf(VT_UI1, buffer);
+    const auto count = static_cast<int32_t>(buffer.size());
+    const HRESULT hr = WriteSafeArray(bytes.Get().parray, count);
+    if (SUCCEEDED(hr)) *written = count;
+    return hr;
+}
+
+HRESULT CDriverIOProvider::ReadBuffer(std::span<uint8_t> buffer, int32_t* actual) const {
+    if (!actual) return Fail(E_POINTER, "There is no variable for the number of bytes read");
+    *actual = 0;
+    SAFEARRAY* bytes = nullptr;
+    const HRESULT hr = DoRead(static_cast<int32_t>(buffer.size()), &bytes);
+    const Variant owner(VT_UI1, bytes);
+    return SUCCEEDED(hr) ? MoveElements(VT_UI1, owner.Get(), buffer, actual) : hr;
+}
+
+// ---- Primitives -------------------------------------------------------------------------------------
+
+HRESULT CDriverIOProvider::DoWriteString(std::string_view text) const {
+    const Bstr wide(text);
+    const auto count = static_cast<int32_t>(wide.View().size());
+    int32_t written = 0;
+    const HRESULT hr = Call(&Objects::message, &IMessage::WriteString, wide.Get(), &written);
+    return SUCCEEDED(hr) && written < count ? FailShort(written, count) : hr;
+}
+
+HRESULT CDriverIOProvider::DoReadString(int32_t count, std::string& reply) const {
+    Bstr text;
+    const HRESULT hr = Call(&Objects::message, &IMessage::ReadString, count, text.Out());
+    if (SUCCEEDED(hr)) reply = text.Utf8();
+    return hr;
+}
+
+HRESULT CDriverIOProvider::DoReadSTB(int32_t* status) const {
+    if (!status) return E_POINTER;
+    int16_t value = 0;
+    const HRESULT hr = Call(&Objects::message, &IMessage::ReadSTB, &value);
+    *status = value;
+    return hr;
+}
+
+HRESULT CDriverIOProvider::DoFormattedWriteString(std::string_view text, bool flushAndEnd) const {
+    return Call(&Objects::formatted, &IFormattedIO488::WriteString, Bstr(text).Get(),
+                VariantBool(flushAndEnd));
+}
+
+HRESULT CDriverIOProvider::DoFormattedWriteNumber(const VARIANT& value, VARTYPE type,
+                                                  bool flushAndEnd) const {
+    return Call(&Objects::formatted, &IFormattedIO488::WriteNumber, value, ElementType(type),
+                VariantBool(flushAndEnd));
+}
+
+HRESULT CDriverIOProvider::DoFormattedWriteList(const VARIANT& values, VARTYPE type,
+                                                std::string_view separator, bool flushAndEnd) const {
+    return Call(&Objects::formatted, &IFormattedIO488::WriteList, &values, ElementType(type),
+                Bstr(separator).Get(), VariantBool(flushAndEnd));
+}
+
+HRESULT CDriverIOProvider::DoFormattedWriteIEEEBlock(std::string_view command, const VARIANT& data,
+                                                     bool flushAndEnd) const {
+    return Call(&Objects::formatted, &IFormattedIO488::WriteIEEEBlock, Bstr(command).Get(), &data,
+                VariantBool(flushAndEnd));
+}
+
+HRESULT CDriverIOProvider::DoFormattedReadString(std::string& reply) const {
+    Bstr text;
+    const HRESULT hr = Call(&Objects::formatted, &IFormattedIO488::ReadString, text.Out());
+    if (SUCCEEDED(hr)) reply = text.Utf8();
+    return hr;
+}
+
+HRESULT CDriverIOProvider::DoFormattedReadNumber(VARTYPE type, bool flushToEnd, VARIANT* value) const {
+    return Call(&Objects::formatted, &IFormattedIO488::ReadNumber, ElementType(type), VariantBool(flushToEnd),
+                value);
+}
+
+HRESULT CDriverIOProvider::DoFormattedReadList(VARTYPE type, std::string_view separator,
+                                               VARIANT* values) const {
+    return Call(&Objects::formatted, &IFormattedIO488::ReadList, ElementType(type), Bstr(separator).Get(),
+                values);
+}
+
+HRESULT CDriverIOProvider::DoFormattedReadIEEEBlock(VARTYPE type, bool seekToBlock, bool flushToEnd,
+                                                    VARIANT* data) const {
+    return Call(&Objects::formatted, &IFormattedIO488::ReadIEEEBlock, ElementType(type),
+                VariantBool(seekToBlock), VariantBool(flushToEnd), data);
+}
+
+}  // namespace mervon
