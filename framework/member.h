@@ -85,9 +85,9 @@ struct MemberRecord {
     CModelBasedMap<std::string_view> command;  ///< with a conversion for every value that goes into it
     Body body;
 
-    bool needsConnection = true;  ///< tests the connection and makes the personality the active one
-    std::string_view cacheKey;    ///< not empty: simulation answers from the cache
-    CModelBasedMap<Constant> simulated;
+    bool needsConnection = true;     ///< tests the connection and makes the personality the active one
+    std::string_view cacheKey = {};  ///< not empty: simulation answers from the cache
+    CModelBasedMap<Constant> simulated = {};
     bool ownCommand = false;  ///< the body sends the text itself; the trace shows it so
     bool refusesUnknownEnum =
         false;                 ///< an enum value without a keyword is an invalid value, not an empty keyword
@@ -99,8 +99,8 @@ struct MemberRecord {
     uint8_t number = 0;  ///< which of the root's numbers
     const struct ItemClassRecord* items = nullptr;
     const InterfaceRecord* child = nullptr;
-    std::span<const RefusedValue> refused;
-    std::span<const CModelBasedMap<Constant>> constants;
+    std::span<const RefusedValue> refused = {};
+    std::span<const CModelBasedMap<Constant>> constants = {};
 };
 
 struct InterfaceRecord {
