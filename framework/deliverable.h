@@ -23,7 +23,8 @@ struct Deliverable {
 
     std::span<const GUID> categories;  ///< component categories that the root class implements
     SupportedModelTable models;
-    CErrorMap messages;
+    CErrorMap messages;        ///< its own, beside those that every deliverable has
+    uint32_t firstIviMessage;  ///< the number from which it counts the messages that IVI defines
 
     std::span<const FacetEntry* const> interfaces;  ///< of the root; made by the generator
     std::span<const ItemClassRecord* const> itemClasses;

@@ -10,12 +10,6 @@ namespace mervon {
 
 namespace {
 
-const ErrorMapEntry* FindMessage(Message message) {
-    for (const ErrorMapEntry& entry : ThisDeliverable().messages)
-        if (entry.message == message) return &entry;
-    return nullptr;
-}
-
 /// Replaces %1 to %3 once, from left to right: an insert that holds a percent sign stays as it is.
 std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
     std::string out;
@@ -53,7 +47,7 @@ std::string TakePendingDescription() {
 }  // namespace
 
 uint32_t MapErrorCodeToMessageId(Message message) {
-    const ErrorMapEntry* entry = FindMessage(message);
+    const std::optional<ErrorMapEntry> entry = FindMessage(message);
     return entry ? entry->id : 0;
 }
 
@@ -62,7 +56,7 @@ HRESULT CErrorManager::ReportError(Message message, Inserts inserts) {
 }
 
 HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view detail, Inserts inserts) {
-    const ErrorMapEntry* entry = FindMessage(message);
+    const std::optional<ErrorMapEntry> entry = FindMessage(message);
     if (!entry) {
         SetPendingError(GUID_NULL,
                         "Internal Error: Unable to retrieve and format error message from message table.\n"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -63,15 +64,17 @@ enum class Message : uint16_t {
     FirstOwn,
 };
 
-/// One row of a deliverable's message table.
+/// What a client sees of a message: its result code and its text.
 struct ErrorMapEntry {
     Message message;
     uint32_t id;
     HRESULT result;
-    std::string_view name;  ///< "E_IVI_INVALID_VALUE"
     std::string_view text;  ///< without the deliverable's name; %1 to %3 take the inserts
 };
 
 using CErrorMap = std::span<const ErrorMapEntry>;
+
+/// Nothing for a message that this deliverable does not have.
+std::optional<ErrorMapEntry> FindMessage(Message message);
 
 }  // namespace mervon

@@ -4,7 +4,8 @@ namespace generator {
 
 std::string ConstantName(const Enum& enumeration, const EnumValue& value) {
     const std::string stem = enumeration.name.substr(0, enumeration.name.size() - 4);
-    return value.name.starts_with("Mervon") || value.name.starts_with("Ivi") ? value.name : stem + value.name;
+    const bool inFull = value.name.find('_') != std::string::npos;
+    return inFull ? value.name : stem + value.name;
 }
 
 std::string CppType(const Resolved& module, const Parameter& parameter) {

@@ -6,7 +6,7 @@
 
 namespace generator {
 
-/// "MervonEdgeGSMAveragingModeRepeat". A value that carries its full name keeps it.
+/// "MervonEdgeGSMAveragingModeRepeat". Codes such as E_MERVON_IO_TIMEOUT are full names already.
 std::string ConstantName(const Enum& enumeration, const EnumValue& value);
 /// The type of a parameter in the interface: "int32_t*", "SAFEARRAY**", "IMervonStatus**".
 std::string CppType(const Resolved& module, const Parameter& parameter);

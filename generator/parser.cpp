@@ -215,7 +215,7 @@ private:
             const int column = Peek().column;
             value.name = Take().text;
             Expect("=");
-            value.number = std::stoi(Number("the value's number"));
+            value.number = static_cast<int32_t>(std::stoll(Number("the value's number"), nullptr, 0));
             while (GoesOn(column)) {
                 if (Accept("on"))
                     value.families = Families();
