@@ -57,7 +57,7 @@ HRESULT EnumPersonalityClasses(ComPtr<IEnumGUID>& classes) {
 
 /// Nothing unless the module has a text of this name.
 std::optional<std::string> FindText(IIviSoftwareModule& module, std::string_view name) {
-    ComPtr<IIviCollection<IIviDataComponent>> components;
+    ComPtr<IIviDataComponentCollection> components;
     ComPtr<IIviDataComponent> component;
     Bstr value;
     if (FAILED(module.get_DataComponents(components.Out())) ||
