@@ -65,7 +65,6 @@ constexpr ErrorMapEntry kIviMessages[] = {
     {Message::CannotChangeSimulationState, 35, HResult(0x80047062),
      "The simulation state cannot be changed."},
     {Message::InvalidNumberOfLevelsInSelector, 36, HResult(0x80047063),
-     "E_IVI_INVALID_NUMBER_OF_LEVELS_IN_SELECTOR",
      "The number of levels in the selector is not valid for the %1 repeated capability."},
     {Message::InvalidRangeInSelector, 37, HResult(0x80047064),
      "The range %1 is not valid for the repeated capability %2."},
