@@ -16,14 +16,14 @@ struct Deliverable {
     std::string_view description;
     std::string_view revision;
     std::string_view vendor;
-    std::string_view groupCapabilities;
-    std::string_view iviCPrefix;
-    std::string_view defaultModel;
+    std::string_view groupCapabilities = {};
+    std::string_view iviCPrefix = {};
+    std::string_view defaultModel = {};
     std::string_view moduleFile;  ///< "Mervon.DLL", the key under which the application is registered
 
-    std::span<const GUID> categories;  ///< component categories that the root class implements
+    std::span<const GUID> categories = {};  ///< component categories that the root class implements
     SupportedModelTable models;
-    CErrorMap messages;        ///< its own, beside those that every deliverable has
+    CErrorMap messages = {};   ///< its own, beside those that every deliverable has
     uint32_t firstIviMessage;  ///< the number from which it counts the messages that IVI defines
 
     std::span<const FacetEntry* const> interfaces;  ///< of the root; made by the generator

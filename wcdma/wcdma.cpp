@@ -1,0 +1,76 @@
+#include "records/wcdma.h"
+
+#include <algorithm>
+#include <string>
+
+#include "framework/deliverable.h"
+#include "framework/io_manager.h"
+#include "framework/personality_protocol.h"
+#include "framework/supported_models.h"
+#include "personality/messages.h"
+#include "personality/personality.h"
+
+namespace mervon {
+
+namespace {
+
+class MervonWCDMA final : public CPersonality {
+public:
+    using CPersonality::CPersonality;
+
+protected:
+    /// Some instruments quote the names of their modes, and then know them only so.
+    std::string GetSelectCommand() override {
+        if (flags.Simulate) return "";
+        std::string selected;
+        IO().InstrQuery("INST:SEL?", &selected, 32);
+        return selected.find('"') == std::string::npos ? "INST:SEL WCDMA" : "INST:SEL \"WCDMA\"";
+    }
+
+    bool IsPersonalityInstalled() override {
+        if (flags.Simulate) return true;
+        std::string catalog;
+        IO().InstrQuery("INST:CAT?", &catalog, 1024);
+        std::erase(catalog, '"');
+        for (std::string_view rest = catalog; !rest.empty();) {
+            const size_t comma = std::min(rest.find(','), rest.size());
+            const std::string_view mode = Trim(rest.substr(0, comma));
+            if (mode == "WCDMA" || mode == "WCDMA 9") return true;
+            rest.remove_prefix(std::min(comma + 1, rest.size()));
+        }
+        return false;
+    }
+};
+
+constexpr ErrorMapEntry kMessages[] = {
+    {kTraceMethodNotSupported, 8, HResult(0x80044001), "Method %1 not supported for this trace."},
+    {kNoDataToReturn, 9, HResult(0x80044002),
+     "Fails to return, since no data is in buffer to return the result."},
+};
+
+}  // namespace
+
+const Deliverable& ThisDeliverable() {
+    static const GUID categories[] = {CATID_Personality};
+    static const Deliverable deliverable{
+        .name = "MervonWCDMA",
+        .description = "W-CDMA measurement personality for Tarvik Spectrum/Signal Analyzers",
+        .revision = "1.2.20.0",
+        .vendor = "Tarvik Technologies",
+        .moduleFile = "MervonWCDMA.DLL",
+        .categories = categories,
+        .models = SupportedModelTable(kSupportedModels),
+        .messages = kMessages,
+        .firstIviMessage = 10,
+        .interfaces = kMervonWCDMAInterfaces,
+        .itemClasses = kMervonWCDMAItemClasses,
+        .numbers = static_cast<size_t>(RootNumber::Count),
+    };
+    return deliverable;
+}
+
+CObjectModelRootNodeBase* CreateRoot(IUnknown* outer) {
+    return new MervonWCDMA(outer);
+}
+
+}  // namespace mervon
