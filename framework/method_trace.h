@@ -101,9 +101,13 @@ class CMethodTrace {
 public:
     template <class MakeRecords>
     CMethodTrace(const CTraceManager& owner, std::string_view interface, std::string_view method,
+                 const MakeRecords& makeRecords)
+        : CMethodTrace(owner.GetTracer(), interface, method, makeRecords) {}
+    template <class MakeRecords>
+    CMethodTrace(CTracer* tracer, std::string_view interface, std::string_view method,
                  const MakeRecords& makeRecords) {
-        if (owner.IsTracing())
-            WriteStartRecord(*owner.GetTracer(), interface, method, std::cref(makeRecords));
+        if (tracer && tracer->IsTracing())
+            WriteStartRecord(*tracer, interface, method, std::cref(makeRecords));
     }
     ~CMethodTrace() {
         if (tracer_) WriteEndRecord();

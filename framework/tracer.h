@@ -16,6 +16,9 @@ namespace mervon {
 
 class CObjectModelNode;
 
+/// Local time in one of strftime's forms.
+std::string LocalTimeText(int64_t time, const char* form);
+
 enum class TraceState : int32_t {
     Active,     ///< calls are recorded
     Suspended,  ///< not started, or switched off while the driver runs
@@ -91,7 +94,6 @@ public:
 
 private:
     HRESULT StartTraceFile(const std::filesystem::path& path);
-    HRESULT CreateTraceDocument(IXMLDOMDocument2& document, const std::filesystem::path& path);
     HRESULT SaveTraceFile();
 
     bool fileOpen_ = false;
