@@ -6,19 +6,12 @@
 #include <sstream>
 #include <thread>
 
-#include "framework/deliverable.h"
 #include "framework/method_trace.h"
 #include "platform/error.h"
 #include "platform/registry.h"
 #include "tests/fresh_home.h"
 
 namespace mervon {
-
-const Deliverable& ThisDeliverable() {
-    static const Deliverable deliverable{
-        "Mervon", "", "", "Tarvik Technologies", "", "", "", "", {}, SupportedModelTable({}), {}, {}, {}, 0};
-    return deliverable;
-}
 
 namespace {
 
