@@ -1,6 +1,7 @@
 #include "platform/xml.h"
 
 #include <memory>
+#include <mutex>
 
 #include "platform/classes.h"
 #include "platform/file.h"
@@ -32,6 +33,9 @@ struct Content {
         return node;
     }
 
+    /// Held by every operation: nodes share their memory, so threads disturb each other even in elements of
+    /// their own.
+    std::mutex lock;
     pugi::xml_document nodes;
     /// The first node, which is never saved. Elements wait under it until they get their place.
     pugi::xml_node loose;
@@ -52,6 +56,7 @@ public:
 
     HRESULT setAttribute(BSTR name, BSTR value) override {
         return Guarded([&] {
+            const std::lock_guard lock(content_->lock);
             const std::string key = Utf8(name);
             pugi::xml_attribute attribute = node_.attribute(key.c_str());
             if (!attribute) attribute = node_.append_attribute(key.c_str());
@@ -59,7 +64,10 @@ public:
         });
     }
 
-    HRESULT appendChild(IXMLDOMElement* child) override { return MoveTo(node_, child); }
+    HRESULT appendChild(IXMLDOMElement* child) override {
+        const std::lock_guard lock(content_->lock);
+        return MoveTo(node_, child);
+    }
 
     /// Refuses what another document made, and an element that holds `parent`.
     static HRESULT MoveTo(pugi::xml_node parent, IXMLDOMElement* child) {
@@ -85,6 +93,7 @@ public:
 
     HRESULT save(BSTR path) override {
         return Guarded([&] {
+            const std::lock_guard lock(content_->lock);
             if (!content_->Top()) return Fail(E_UNEXPECTED, "The XML document has no element yet");
             ReplaceFile(Utf8(path), XmlText(content_->loose.next_sibling()));
             return S_OK;
@@ -93,6 +102,7 @@ public:
 
     HRESULT appendProcessingInstruction(BSTR target, BSTR data) override {
         return Guarded([&] {
+            const std::lock_guard lock(content_->lock);
             pugi::xml_node instruction = content_->nodes.append_child(pugi::node_pi);
             const bool stored =
                 instruction.set_name(Utf8(target).c_str()) && instruction.set_value(Allowed(data).c_str());
@@ -102,15 +112,22 @@ public:
 
     HRESULT createElement(BSTR name, IXMLDOMElement** element) override {
         if (!element) return E_POINTER;
-        return Guarded([&] { return HandOut(content_->loose.append_child(Utf8(name).c_str()), element); });
+        return Guarded([&] {
+            const std::lock_guard lock(content_->lock);
+            return HandOut(content_->loose.append_child(Utf8(name).c_str()), element);
+        });
     }
 
     HRESULT get_documentElement(IXMLDOMElement** element) override {
         if (!element) return E_POINTER;
-        return Guarded([&] { return HandOut(content_->Top(), element); });
+        return Guarded([&] {
+            const std::lock_guard lock(content_->lock);
+            return HandOut(content_->Top(), element);
+        });
     }
 
     HRESULT putref_documentElement(IXMLDOMElement* element) override {
+        const std::lock_guard lock(content_->lock);
         return content_->Top() ? E_UNEXPECTED : Element::MoveTo(content_->nodes, element);
     }
 

@@ -6,9 +6,8 @@
 // elements cross between libraries as VT_UNKNOWN.
 //
 // The document owns its nodes, and every reference to an element keeps the document alive, so a call that is
-// still being recorded may go on writing after tracing was switched off. References may be counted on any
-// thread. The document has no lock: whoever reads it, writes into it or saves it holds the tracer's lock for
-// the trace document.
+// still being recorded may go on writing after tracing was switched off. Any thread may write, also while
+// another one saves; only `load` has to come before the document is shared.
 
 struct IXMLDOMDocument2;
 
