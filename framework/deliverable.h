@@ -26,9 +26,9 @@ struct Deliverable {
     CErrorMap messages = {};   ///< its own, beside those that every deliverable has
     uint32_t firstIviMessage;  ///< the number from which it counts the messages that IVI defines
 
-    std::span<const FacetEntry* const> interfaces;  ///< of the root; made by the generator
-    std::span<const ItemClassRecord* const> itemClasses;
-    size_t numbers;  ///< how many numbers the root keeps for commands, such as active markers
+    std::span<const FacetEntry* const> interfaces = {};  ///< of the root; made by the generator
+    std::span<const ItemClassRecord* const> itemClasses = {};
+    size_t numbers = 0;  ///< how many numbers the root keeps for commands, such as active markers
 
     GUID ClassId() const { return GuidFromName(name); }
 };
