@@ -473,8 +473,7 @@ HRESULT CDriverIOManager::FormattedWriteNumber(const VARIANT& value, VARTYPE typ
 }
 
 template <class T>
-requires std::is_arithmetic_v<T> HRESULT CDriverIOManager::FormattedWriteNumber(T value, bool flushAndEnd,
-                                                                                int32_t timeout) {
+HRESULT CDriverIOManager::FormattedWriteNumber(T value, bool flushAndEnd, int32_t timeout) {
     const auto write = [&](const CDriverIOProvider& io) {
         const Variant number(static_cast<Wide<T>>(value));
         return io.DoFormattedWriteNumber(number.Get(), kTypeOf<T>, flushAndEnd);

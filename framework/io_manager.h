@@ -145,8 +145,7 @@ public:
     // int16_t, lists are also read into BSTR, which the caller frees. A reply that is longer than the buffer
     // fails, with its length in `actualLength`.
     template <class T>
-    requires std::is_arithmetic_v<T> HRESULT FormattedWriteNumber(T value, bool flushAndEnd,
-                                                                  int32_t timeout = kKeepTimeout);
+    HRESULT FormattedWriteNumber(T value, bool flushAndEnd, int32_t timeout = kKeepTimeout);
     template <class T>
     HRESULT FormattedWriteList(std::span<const T> values, std::string_view separator, bool flushAndEnd,
                                int32_t timeout = kKeepTimeout);
