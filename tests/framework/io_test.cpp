@@ -13,7 +13,6 @@
 using namespace std::chrono_literals;
 using mervon::CDriverIOManager;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::StartsWith;
 
 namespace {
@@ -338,7 +337,7 @@ TEST_F(InstrumentIO, AnItemWithoutItsRootHasNoInstrument) {
     mervon::CRepCap item(*driver.Get(), kTraces, {"TRACE1", 1}, 0);
     item.Detach();
     EXPECT_EQ(item.IO().InstrPrintf("A"), E_FAIL);
-    EXPECT_THAT(analyzer.Received(), IsEmpty());
+    EXPECT_EQ(analyzer.Received(), Analyzer::Messages());
 }
 
 }  // namespace

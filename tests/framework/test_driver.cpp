@@ -25,4 +25,8 @@ const Deliverable& ThisDeliverable() {
     return deliverable;
 }
 
+CObjectModelRootNodeBase* CreateRoot(IUnknown*) {
+    return TestDriver::Create().Detach();
+}
+
 }  // namespace mervon
