@@ -1,9 +1,35 @@
 #pragma once
 
-#include "framework/bodies.h"
+#include "personality/bodies.h"
 
 namespace mervon {
 
 // What EDGE/GSM members do beyond data and beyond what they share with W-CDMA.
+
+/// Moves the active marker to the peak or the minimum. The keywords of the search types are in their enum.
+///     method Search(MarkerSearchType SearchType)  "CALC:EEVM:MARK%d:%s"  body SearchMarker
+HRESULT SearchMarker(Call& call);
+
+/// The loss ahead of the input. JWN instruments keep it in two settings, a gain and a loss, which the
+/// constants name.
+///     rw double CorrectionLossBaseStation  ":SENS:CORR:BTS:RF:LOSS"  own
+///         body CorrectionLoss(":SENS:CORR:BTS:GAIN", ":SENS:CORR:BTS:LOSS")
+HRESULT CorrectionLoss(Call& call);
+
+/// Sends the value, but no more than 24. A clipped call succeeds and leaves the reason as the thread's error
+/// object.
+///     rw double ElectronicAttenuation  get "SENS:POW:EATT?"  put ":SENSe:POWer:EATTenuation %.15g"  own body
+///     WriteAttenuation
+HRESULT WriteAttenuation(Call& call);
+
+/// Refuses a property that no EDGE/GSM instrument has.
+///     rw bool Align  body NotSupported
+HRESULT NotSupported(Call& call);
+
+/// Lists of booleans that the instrument knows as YES and NO.
+///     method SetPowerPresent(inout bool[] State)  "SENS:CHAN:CARR:LIST:PPR "  body WriteYesNoList
+///     method GetPowerPresent(out bool[] val)      "SENS:CHAN:CARR:LIST:PPR?"  body ReadYesNoList(3)
+HRESULT WriteYesNoList(Call& call);
+HRESULT ReadYesNoList(Call& call);
 
 }  // namespace mervon

@@ -1,9 +1,27 @@
 #pragma once
 
-#include "framework/bodies.h"
+#include "personality/bodies.h"
 
 namespace mervon {
 
 // What W-CDMA members do beyond data and beyond what they share with EDGE/GSM.
+
+/// Selects base station or mobile station. Many settings exist once for each: their interfaces are `numbered
+/// by Device` like that of this member, and the number follows here.
+///     interface IMervonWCDMARadio  on TRB HVK  numbered by Device { rw RadioDevice Device  "SENS:RAD:DEV"
+///     put body SetDevice
+HRESULT SetDevice(Call& call);
+
+/// One channel of a symbol-boundary list: its rate, code and modulation, whose simulated value the constant
+/// is. What the reply lacks keeps its value.
+///     method Channel(long Index, inout SymbolRate SymbolRate, inout long CodeNumber, inout ModulationType
+///     Modulation)
+///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  body ReadChannel(QPSK)
+HRESULT ReadChannel(Call& call);
+
+/// Sets a scale of a display window. The constants are the windows that do not have it, by their place
+/// counted from 0.
+///     rw double XScale  "DISP:WIND%d:TRAC:X:SCAL:PDIV"  put body WriteWindow(5, 6, 7)
+HRESULT WriteWindow(Call& call);
 
 }  // namespace mervon
