@@ -4,11 +4,8 @@ namespace mervon {
 
 CCacheEntry& CCacheManager::GetOrCreateCacheEntry(std::string_view key) {
     const auto found = entries_.find(key);
-    return found != entries_.end() ? found->second : entries_[std::string(key)];
-}
-
-void CCacheManager::InvalidateAllCacheEntries() {
-    for (auto& [key, entry] : entries_) entry.Invalidate();
+    return found != entries_.end() ? found->second
+                                   : entries_.try_emplace(std::string(key), period_).first->second;
 }
 
 }  // namespace mervon

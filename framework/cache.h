@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -15,37 +16,43 @@ class CCacheEntry {
 public:
     using Value = std::variant<int32_t, double, std::u16string>;
 
-    bool IsValid() const { return valid_; }
-    void Validate() { valid_ = true; }
-    void Invalidate() { valid_ = false; }
+    explicit CCacheEntry(const std::atomic<uint32_t>& period) : period_(period) {}
+
+    bool IsValid() const { return validIn_ == period_; }
+    void Validate() { validIn_ = period_; }
+    void Invalidate() { validIn_ = 0; }
 
     /// Null unless a value of this kind is stored and valid.
     template <class T>
     const T* GetValue() const {
-        return valid_ ? std::get_if<T>(&value_) : nullptr;
+        return IsValid() ? std::get_if<T>(&value_) : nullptr;
     }
     template <class T>
     void SetValue(const T& value) {
         value_ = value;
-        valid_ = true;
+        Validate();
     }
 
 private:
     Value value_;
-    bool valid_ = false;
+    const std::atomic<uint32_t>& period_;
+    uint32_t validIn_ = 0;
 };
 
 /// The cached values of one node, by "Interface.Property".
 class CCacheManager {
 public:
     CCacheEntry& GetOrCreateCacheEntry(std::string_view key);
-    void InvalidateAllCacheEntries();
+    /// Begins a new period, in which no stored value is valid. The root does this to its items while they may
+    /// be working on other threads.
+    void InvalidateAllCacheEntries() { ++period_; }
     void RemoveAllCacheEntries() { entries_.clear(); }
 
 private:
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
     };
+    std::atomic<uint32_t> period_ = 1;
     std::unordered_map<std::string, CCacheEntry, Hash, std::equal_to<>> entries_;
 };
 

@@ -29,7 +29,12 @@ HRESULT CDriver::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOO
     struct UnfinishedSession {
         CDriver* driver;
         ~UnfinishedSession() {
-            if (driver) driver->EndSession();
+            if (!driver) return;
+            // Cleaning up must not hide why it is necessary.
+            ComPtr<IErrorInfo> reason;
+            GetErrorInfo(0, reason.Out());
+            driver->EndSession();
+            SetErrorInfo(0, reason.Get());
         }
     } session{this};
 
