@@ -3,7 +3,7 @@
 #include <string>
 
 #include "framework/deliverable.h"
-#include "platform/owned.h"
+#include "platform/error.h"
 #include "platform/text.h"
 
 namespace mervon {
@@ -35,13 +35,6 @@ void SetPendingError(const GUID& iid, std::string_view description) {
     if (SUCCEEDED(ProgIDFromCLSID(ThisDeliverable().ClassId(), source.Out()))) info->SetSource(source.Get());
     info->SetDescription(ToUtf16(description).c_str());
     SetErrorInfo(0, info.As<IErrorInfo>().Get());
-}
-
-std::string TakePendingDescription() {
-    ComPtr<IErrorInfo> info;
-    Bstr description;
-    if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());
-    return description.Utf8();
 }
 
 }  // namespace
@@ -87,11 +80,11 @@ HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::str
 }
 
 HRESULT CErrorManager::ReportIOError() {
-    return ReportError(Message::IoGeneral, {TakePendingDescription()});
+    return ReportError(Message::IoGeneral, {TakeErrorText()});
 }
 
 HRESULT CErrorManager::ReportIOTimeoutError() {
-    return ReportError(Message::IoTimeout, {TakePendingDescription()});
+    return ReportError(Message::IoTimeout, {TakeErrorText()});
 }
 
 }  // namespace mervon

@@ -4,6 +4,7 @@
 #include "framework/road.h"
 #include "framework/tracer.h"
 #include "framework/visa_provider.h"
+#include "platform/error.h"
 
 namespace mervon {
 namespace {
@@ -29,12 +30,8 @@ HRESULT CDriver::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOO
     struct UnfinishedSession {
         CDriver* driver;
         ~UnfinishedSession() {
-            if (!driver) return;
-            // Cleaning up must not hide why it is necessary.
-            ComPtr<IErrorInfo> reason;
-            GetErrorInfo(0, reason.Out());
-            driver->EndSession();
-            SetErrorInfo(0, reason.Get());
+            const PendingErrorScope reason;
+            if (driver) driver->EndSession();
         }
     } session{this};
 

@@ -62,10 +62,8 @@ HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
 
     // Reading the status clears it. What goes wrong there must not replace the error that the client is about
     // to read.
-    ComPtr<IErrorInfo> report;
-    GetErrorInfo(0, report.Out());
+    const PendingErrorScope report;
     CheckInstrumentStatus();
-    SetErrorInfo(0, report.Get());
     return reported;
 }
 

@@ -6,20 +6,11 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "platform/error.h"
+
 namespace mervon {
 
 namespace {
-
-/// Keeps the error object that a call leaves for its client from being replaced by one of the trace's own.
-class PendingErrorScope {
-public:
-    PendingErrorScope() { GetErrorInfo(0, pending_.Out()); }
-    ~PendingErrorScope() { SetErrorInfo(0, pending_.Get()); }
-    PendingErrorScope(const PendingErrorScope&) = delete;
-
-private:
-    ComPtr<IErrorInfo> pending_;
-};
 
 using Element = ComPtr<IXMLDOMElement>;
 
