@@ -57,7 +57,8 @@ std::string MessageChannel::Receive(size_t limit, std::optional<char> terminator
     size_t searched = 0;
     for (;;) {
         const size_t end = terminator ? received_.find(*terminator, searched) : std::string::npos;
-        if (end < limit) return Take(end + 1, Pending::Nothing);
+        if (end < limit)
+            return Take(end + 1, end + 1 == received_.size() ? Pending::Nothing : Pending::Unknown);
         if (received_.size() >= limit) return Take(limit, terminator ? Pending::Line : Pending::Unknown);
         searched = received_.size();
         ReceiveMore();
@@ -66,7 +67,8 @@ std::string MessageChannel::Receive(size_t limit, std::optional<char> terminator
 
 void MessageChannel::ReceiveMore() {
     if (!socket_.IsOpen())
-        throw TransferError(E_FAIL, "No answer can come, because the connection was closed after the query");
+        throw TransferError(
+            E_FAIL, "No answer can come: a device clear or an earlier failure has closed the connection");
     pending_ = Pending::Unknown;
     socket_.Receive(received_, timeout);
 }

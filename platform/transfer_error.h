@@ -17,9 +17,9 @@ private:
     HRESULT code_;
 };
 
-/// Where a member stores its result.
+/// What an argument of a member points to.
 template <class T>
 T& Place(T* pointer) {
-    if (!pointer) throw TransferError(E_POINTER, "A null pointer was given for the result");
+    if (!pointer) throw TransferError(E_POINTER, "An argument is a null pointer");
     return *pointer;
 }
