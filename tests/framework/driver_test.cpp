@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "framework/configuration.h"
 #include "framework/option_string.h"
@@ -251,6 +252,17 @@ TEST_F(DriverTest, EverySessionHasItsOwnTraceFile) {
     VARIANT_BOOL tracing = VARIANT_FALSE;
     EXPECT_EQ(driver->GetTracerState(&tracing), S_OK);
     EXPECT_EQ(tracing, VARIANT_TRUE);
+}
+
+TEST_F(DriverTest, TheTraceShowsTheResetOfInitialize) {
+    const std::string file = home.Path() / "run.xml";
+    ASSERT_EQ(
+        driver->Initialize(analyzer.Resource(), "DriverSetup=Trace=true, TraceName=" + file, false, true),
+        S_OK);
+    EXPECT_EQ(driver->Close(), S_OK);
+    std::stringstream trace;
+    trace << std::ifstream(file).rdbuf();
+    EXPECT_NE(trace.str().find("IIviDriverUtility"), std::string::npos) << trace.str();
 }
 
 // ---- Flags

@@ -1,11 +1,27 @@
 #include "tests/framework/test_driver.h"
 
+#include "framework/bodies.h"
 #include "framework/deliverable.h"
+#include "framework/facet.h"
 
 namespace mervon {
 namespace {
 
 constexpr SupportedModelEntry kModels[] = {{"K2359T", TRB}, {"K2307T", TRB}, {"R5372W", HVK}};
+
+// Initialize resets through the member that clients call.
+constexpr GUID kUtilityIid = GuidFromName("IIviDriverUtility");
+extern const InterfaceRecord kUtility;
+const MemberRecord kUtilityMembers[] = {{.interface = &kUtility,
+                                         .name = "Reset",
+                                         .kind = Kind::Method,
+                                         .parameters = {},
+                                         .validator = {},
+                                         .command = {},
+                                         .body = CallDriver<&IIviDriverImpl::Reset>}};
+const InterfaceRecord kUtility{"IIviDriverUtility", kUtilityIid, nullptr, kUtilityMembers};
+const FacetEntry kUtilityFacet{&kUtility, MakeFacet<Facet<IUnknown>>};
+const FacetEntry* const kInterfaces[] = {&kUtilityFacet};
 
 }  // namespace
 
@@ -21,6 +37,7 @@ const Deliverable& ThisDeliverable() {
         .moduleFile = "Mervon.DLL",
         .models = SupportedModelTable(kModels),
         .firstIviMessage = 11,
+        .interfaces = kInterfaces,
     };
     return deliverable;
 }
