@@ -18,8 +18,17 @@ Variant ArrayOf(VARTYPE type, std::span<const T> buffer) {
     return Variant(type, array);
 }
 
-/// Moves an array's elements into the buffer: texts change hands. `count`, which may be null, gets the array's
-/// length, also when the buffer is too small for it; then nothing is moved.
+/// The same of texts.
+inline Variant ArrayOfTexts(std::span<const std::string> texts) {
+    SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, 0, static_cast<uint32_t>(texts.size()));
+    if (!array) throw std::bad_alloc();
+    std::ranges::transform(texts, Elements<BSTR>(array).begin(),
+                           [](const std::string& text) { return Bstr(text).Detach(); });
+    return Variant(VT_BSTR, array);
+}
+
+/// Moves an array's elements into the buffer: texts change hands. `count`, which may be null, gets the
+/// array's length, also when the buffer is too small for it; then nothing is moved.
 template <class T>
 HRESULT MoveElements(VARTYPE type, const VARIANT& array, std::span<T> buffer, int32_t* count) {
     VARTYPE actualType = VT_EMPTY;

@@ -2,10 +2,12 @@
 
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "framework/member.h"
 #include "framework/messages.h"
 #include "platform/guid.h"
+#include "platform/store.h"
 
 namespace mervon {
 
@@ -20,6 +22,8 @@ struct Deliverable {
     std::string_view iviCPrefix = {};
     std::string_view defaultModel = {};
     std::string_view moduleFile;  ///< "Mervon.DLL", the key under which the application is registered
+    /// What registration adds to the configuration store, unless the store has it already.
+    std::vector<SoftwareModuleEntry> softwareModules = {};
 
     std::span<const GUID> categories = {};  ///< component categories that the root class implements
     SupportedModelTable models;

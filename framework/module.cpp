@@ -130,8 +130,10 @@ HRESULT CZorModule::RegisterServer() {
     return Guarded([&] {
         const Registration registration;
         const std::filesystem::path path = std::filesystem::absolute(file.dli_fname);
-        const HRESULT hr = ChangeRegistry([&](Registry& registry) { registration.Add(registry, path); });
-        return FAILED(hr) ? hr : AddAllCategories(registration.deliverable);
+        HRESULT hr = ChangeRegistry([&](Registry& registry) { registration.Add(registry, path); });
+        if (SUCCEEDED(hr)) hr = AddAllCategories(registration.deliverable);
+        if (FAILED(hr) || registration.deliverable.softwareModules.empty()) return hr;
+        return AddSoftwareModules(registration.deliverable.softwareModules);
     });
 }
 

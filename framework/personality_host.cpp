@@ -223,6 +223,13 @@ void CPersonalityHost::StorePersonality(const PersonalityInfo& personality) {
     personalities_.insert_or_assign(personality.PersonalityName, personality);
 }
 
+std::vector<std::string> CPersonalityHost::PersonalityNames() {
+    const std::lock_guard guard(personalitiesLock_);
+    std::vector<std::string> names;
+    for (const auto& [name, personality] : personalities_) names.push_back(name);
+    return names;
+}
+
 std::vector<PersonalityInfo> CPersonalityHost::CreatedPersonalities() {
     const std::lock_guard guard(personalitiesLock_);
     std::vector<PersonalityInfo> created;

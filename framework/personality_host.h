@@ -39,6 +39,8 @@ public:
 
     /// Makes the personality the selected one. The caller may ask for the object with a reference of its own.
     HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
+    /// The names that can be activated, whether the personalities are created yet or not.
+    std::vector<std::string> PersonalityNames();
 
     // Each of these acts on the host first and then on every created personality, up to the first failure.
     HRESULT Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOOL reset,

@@ -112,6 +112,7 @@ struct Interface {
     std::vector<std::string> families;
     std::string number;  ///< the root's number that its commands carry, or "item"
     bool own = false, checked = false;
+    bool byDriver = false;  ///< members are operations of the driver, each by the member's name
     std::vector<Member> members;
 };
 

@@ -258,8 +258,10 @@ private:
                 result.own = true;
             } else if (word.text == "checked") {
                 result.checked = true;
+            } else if (word.text == "driver") {
+                result.byDriver = true;
             } else {
-                Fail(word, "expected on, numbered by, own, checked or {, not " + word.text);
+                Fail(word, "expected on, numbered by, own, checked, driver or {, not " + word.text);
             }
         }
         while (!Accept("}")) result.members.push_back(ReadMember(result));
@@ -326,7 +328,20 @@ private:
             default: member.parameters = ReadParameters(); break;
         }
         ReadOptions(member, column);
+        if (interface.byDriver && member.IsProperty()) {
+            LeaveToDriver(member.get, "get_" + member.name);
+            LeaveToDriver(member.put, "put_" + member.name);
+        } else if (interface.byDriver && member.kind == Member::Kind::Method) {
+            LeaveToDriver(member.get, member.name);
+        }
         return member;
+    }
+
+    /// Such a member answers while simulating too.
+    static void LeaveToDriver(Accessor& accessor, const std::string& operation) {
+        if (!accessor.command.empty() || !accessor.body.empty() || !accessor.driverOperation.empty()) return;
+        accessor.driverOperation = operation;
+        accessor.noSimulation = true;
     }
 
     /// Options before the first get or put hold for both accessors of a property.
