@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "platform/com.h"
+#include "platform/error.h"
 
 /// A transfer that failed, with the text that its error object will carry.
 class TransferError : public std::runtime_error {
@@ -22,4 +22,17 @@ template <class T>
 T& Place(T* pointer) {
     if (!pointer) throw TransferError(E_POINTER, "An argument is a null pointer");
     return *pointer;
+}
+
+/// Runs a member's body; a failure in it becomes the member's result and error object.
+template <class Body>
+HRESULT RunTransfer(Body&& body) {
+    return Guarded([&] {
+        try {
+            body();
+            return S_OK;
+        } catch (const TransferError& error) {
+            return Fail(error.Code(), error.what());
+        }
+    });
 }

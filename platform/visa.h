@@ -1,6 +1,9 @@
 #pragma once
 
+#include <utility>
+
 #include "platform/com.h"
+#include "platform/owned.h"
 
 // The instrument session as the drivers see it. One transport is built in, a TCP socket
 // ("TCPIP::host::port::SOCKET"); a site registers a resource-manager class of its own for others.
@@ -132,14 +135,18 @@ inline constexpr CLSID CLSID_GlobalResourceManager = GuidFromName("GlobalResourc
 inline constexpr CLSID CLSID_ResourceManager = GuidFromName("ResourceManager");
 inline constexpr CLSID CLSID_FormattedIO488 = GuidFromName("FormattedIO488");
 
-/// Holds a session's exchange lock.
+/// Holds the exchange lock of a session, if there is one.
 class ExchangeLock {
 public:
-    explicit ExchangeLock(IVisaSession* session) : session_(session) { session_->LockExchange(); }
-    ~ExchangeLock() { session_->UnlockExchange(); }
+    explicit ExchangeLock(ComPtr<IVisaSession> session) : session_(std::move(session)) {
+        if (session_) session_->LockExchange();
+    }
+    ~ExchangeLock() {
+        if (session_) session_->UnlockExchange();
+    }
     ExchangeLock(const ExchangeLock&) = delete;
     ExchangeLock& operator=(const ExchangeLock&) = delete;
 
 private:
-    IVisaSession* session_;
+    const ComPtr<IVisaSession> session_;
 };

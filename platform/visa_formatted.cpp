@@ -10,27 +10,8 @@
 
 namespace {
 
-/// A failure of the session below, which has set the error object already.
-struct SessionFailure {
-    HRESULT code;
-};
-
 void Check(HRESULT hr) {
-    if (FAILED(hr)) throw SessionFailure{hr};
-}
-
-template <class Body>
-HRESULT Run(Body body) {
-    return Guarded([&] {
-        try {
-            body();
-            return S_OK;
-        } catch (const SessionFailure& failure) {
-            return failure.code;
-        } catch (const TransferError& error) {
-            return Fail(error.Code(), error.what());
-        }
-    });
+    if (FAILED(hr)) throw TransferError(hr, TakeErrorText());
 }
 
 /// Lets reads end at the termination character, or not, for a while.
@@ -54,10 +35,10 @@ private:
 class FormattedIO488 final : public ComObject<IFormattedIO488> {
 public:
     HRESULT get_IO(IMessage** session) override {
-        return Run([&] { Place(session) = ComPtr(session_).Detach(); });
+        return RunTransfer([&] { Place(session) = ComPtr(session_).Detach(); });
     }
     HRESULT putref_IO(IMessage* session) override {
-        return Run([&] {
+        return RunTransfer([&] {
             const auto buffers = ComPtr(session).As<IMessageBuffers>();
             if (session && !buffers)
                 throw TransferError(E_NOINTERFACE, "The session has no buffers for formatted I/O");
@@ -66,7 +47,7 @@ public:
         });
     }
     HRESULT get_InstrumentBigEndian(VARIANT_BOOL* bigEndian) override {
-        return Run([&] { Place(bigEndian) = bigEndian_ ? VARIANT_TRUE : VARIANT_FALSE; });
+        return RunTransfer([&] { Place(bigEndian) = bigEndian_ ? VARIANT_TRUE : VARIANT_FALSE; });
     }
     HRESULT put_InstrumentBigEndian(VARIANT_BOOL bigEndian) override {
         bigEndian_ = bigEndian;
@@ -132,7 +113,7 @@ public:
 private:
     template <class Body>
     HRESULT Exchange(Body body) {
-        return Run([&] {
+        return RunTransfer([&] {
             if (!session_) throw TransferError(E_FAIL, "The formatted I/O has no session");
             const ExchangeLock lock(session_.Get());
             body();

@@ -37,22 +37,17 @@ class ResourceManager final : public ComObject<IResourceManager> {
 public:
     HRESULT Open(BSTR resource, int32_t accessMode, int32_t openTimeout, BSTR,
                  IVisaSession** session) override {
-        return Guarded([&] {
-            try {
-                Place(session) = nullptr;
-                if (accessMode != 0)
-                    throw TransferError(VISA_E_NOT_SUPPORTED, "A socket session cannot lock the instrument");
-                const std::string name = Utf8(resource);
-                const auto address = ParseResource(Trim(name));
-                if (!address)
-                    throw TransferError(VISA_E_NOT_SUPPORTED,
-                                        "\"" + name + "\" does not have the form TCPIP::host::port::SOCKET");
-                const int timeout = openTimeout > 0 ? openTimeout : kConnectTimeout;
-                *session = MakeComObject<SocketSession>(address->host, address->port, timeout).Detach();
-                return S_OK;
-            } catch (const TransferError& error) {
-                return Fail(error.Code(), error.what());
-            }
+        return RunTransfer([&] {
+            Place(session) = nullptr;
+            if (accessMode != 0)
+                throw TransferError(VISA_E_NOT_SUPPORTED, "A socket session cannot lock the instrument");
+            const std::string name = Utf8(resource);
+            const auto address = ParseResource(Trim(name));
+            if (!address)
+                throw TransferError(VISA_E_NOT_SUPPORTED,
+                                    "\"" + name + "\" does not have the form TCPIP::host::port::SOCKET");
+            const int timeout = openTimeout > 0 ? openTimeout : kConnectTimeout;
+            *session = MakeComObject<SocketSession>(address->host, address->port, timeout).Detach();
         });
     }
 };

@@ -23,16 +23,11 @@ VARIANT_BOOL VariantBool(bool value) {
 
 template <class Body>
 HRESULT SocketSession::Exchange(Body body) {
-    return Guarded([&] {
+    return RunTransfer([&] {
         const std::lock_guard lock(exchange_);
-        try {
-            Settle();
-            if (closed_) throw TransferError(E_FAIL, "The instrument session is closed");
-            body();
-            return S_OK;
-        } catch (const TransferError& error) {
-            return Fail(error.Code(), error.what());
-        }
+        Settle();
+        if (closed_) throw TransferError(E_FAIL, "The instrument session is closed");
+        body();
     });
 }
 

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cmath>
+#include <algorithm>
+#include <atomic>
+#include <bit>
 #include <thread>
 
 #include "platform/error.h"
@@ -269,6 +271,23 @@ TEST_F(Session, ThreadsNeverGetEachOthersReplies) {
     std::thread first(ask, "FIRST"), second(ask, "SECOND");
     first.join();
     second.join();
+}
+
+TEST_F(Session, DeviceClearsCostAnswersButNeverMixThem) {
+    std::atomic<bool> done = false;
+    std::thread clearer([&] {
+        while (!done) {
+            session->Clear();
+            std::this_thread::sleep_for(200us);
+        }
+    });
+    for (int i = 0; i < 500; ++i) {
+        const std::string name = "N" + std::to_string(i);
+        analyzer.Answer(name + "?", InPieces(name, 3));
+        EXPECT_THAT(Query(name + "?"), testing::AnyOf(name + "\n", HasSubstr("device clear")));
+    }
+    done = true;
+    clearer.join();
 }
 
 TEST_F(Session, ADeviceClearWakesAWaitingRead) {
