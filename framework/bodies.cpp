@@ -14,49 +14,45 @@ HRESULT Ask(Call& call, Result* result, Limits... limits) {
 
 HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
     value = VARIANT_FALSE;
-    if (call.member.boolReply == BoolReply::Strict && !call.member.ownCommand)
+    if (call.member.reading == Reading::Strict && !call.member.ownCommand)
         return call.IO().InstrQueryCommandBool(&value, call.member.timeout);
     int32_t number = 0;
     const HRESULT hr = Ask(call, &number);
-    const bool truth = call.member.boolReply == BoolReply::NonZero ? number != 0 : number == 1;
+    const bool truth = call.member.reading == Reading::NonZero ? number != 0 : number == 1;
     if (SUCCEEDED(hr) && truth) value = VARIANT_TRUE;
     return hr;
 }
 
 HRESULT QueryEnum(Call& call, int32_t& value) {
-    const CEnumCommandTable& table = *call.member.parameters[call.ValueIndex()].enumeration;
-    if (!call.member.ownCommand) return call.IO().InstrQueryCommandEnum(table, &value, call.member.timeout);
+    const size_t i = call.ValueIndex();
+    const bool plain = call.member.keywords.empty() && call.member.reading != Reading::Number;
+    if (plain && !call.member.ownCommand)
+        return call.IO().InstrQueryCommandEnum(*call.member.parameters[i].enumeration, &value,
+                                               call.member.timeout);
     std::string reply;
     const HRESULT hr = Ask(call, &reply, 1023);
     if (FAILED(hr)) return hr;
-    const int32_t* found = table.LookupEnumValue(call.Family(), Trim(reply));
+    const int32_t* found = call.FindEnumValue(i, reply);
     if (!found) return call.Errors().ReportError(Message::UnexpectedResponse);
     value = *found;
     return hr;
 }
 
-HRESULT CheckRefusedValue(Call& call) {
-    const size_t i = call.ValueIndex();
-    for (const RefusedValue& refused : call.member.refused) {
-        if (refused.value != call.In<int32_t>(i)) continue;
-        if (refused.families && !(refused.families & call.Family())) continue;
-        const std::string_view constant = call.member.parameters[i].enumeration->ConstantOf(refused.value);
-        return call.Errors().ReportError(refused.message, {constant, refused.parameter, refused.method});
-    }
-    return S_OK;
-}
-
 }  // namespace
 
 HRESULT WriteValue(Call& call) {
-    if (!call.member.refused.empty())
-        if (const HRESULT hr = CheckRefusedValue(call); FAILED(hr)) return hr;
+    if (const HRESULT hr = call.CheckRefused(); FAILED(hr)) return hr;
     return call.HasCommand() ? call.Send() : S_OK;
 }
 
 HRESULT QueryValue(Call& call) {
-    if (!call.HasCommand()) return S_OK;
     const size_t i = call.ValueIndex();
+    if (call.Simulating()) {
+        const Constant* simulated = call.member.simulated.FindModelEntry(call.Family());
+        call.Answer(i, simulated ? *simulated : Constant{});
+        return S_OK;
+    }
+    if (!call.HasCommand()) return S_OK;
     switch (call.member.parameters[i].type) {
         case Type::Bool: return QueryBool(call, call.Out<VARIANT_BOOL>(i));
         case Type::Double: return Ask(call, &call.Out<double>(i));
@@ -77,8 +73,15 @@ HRESULT QueryValue(Call& call) {
     }
 }
 
+HRESULT QueryQuoted(Call& call) {
+    std::string reply;
+    const HRESULT hr = Ask(call, &reply, 255);
+    if (SUCCEEDED(hr)) call.Out<BSTR>(call.ValueIndex()) = Bstr(FirstField(reply)).Detach();
+    return hr;
+}
+
 HRESULT SendCommand(Call& call) {
-    return call.Simulating() || !call.HasCommand() ? S_OK : call.Send();
+    return call.Simulating() ? S_OK : WriteValue(call);
 }
 
 HRESULT GetChild(Call& call) {

@@ -8,8 +8,11 @@ namespace mervon {
 
 /// Sends the member's command: every setter that needs nothing more.
 HRESULT WriteValue(Call& call);
-/// Asks the member's command and converts the reply to the value's type.
+/// Asks the member's command and converts the reply to the value's type. Methods that answer a question have
+/// it too; they answer while simulating with what the description says.
 HRESULT QueryValue(Call& call);
+/// Asks for a text that the instrument keeps between quotes: what it says up to the first comma.
+HRESULT QueryQuoted(Call& call);
 /// Sends a method's command; does nothing while simulating.
 HRESULT SendCommand(Call& call);
 /// The same object under the interface that the getter stands for.
@@ -28,12 +31,10 @@ namespace bodies_detail {
 
 template <class T>
 T As(const Argument& argument) {
-    if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, BSTR> && !std::is_same_v<T, SAFEARRAY*>)
+    if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, BSTR>)
         return static_cast<T>(argument.out);
     else if constexpr (std::is_same_v<T, BSTR>)
         return argument.text;
-    else if constexpr (std::is_same_v<T, SAFEARRAY*>)
-        return argument.array;
     else if constexpr (std::is_same_v<T, VARIANT_BOOL>)
         return argument.boolean;
     else if constexpr (std::is_same_v<T, double>)

@@ -1,6 +1,7 @@
 #include "framework/call.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "framework/format.h"
@@ -27,6 +28,13 @@ bool HoldsControlCharacter(std::string_view text) {
 
 }  // namespace
 
+std::string FirstField(std::string_view reply) {
+    std::string text(reply);
+    std::erase(text, '"');
+    const size_t start = std::min(text.find_first_not_of(','), text.size());
+    return text.substr(start, text.find(',', start) - start);
+}
+
 const Constant* Call::FindConstant(size_t i) const {
     return i < member.constants.size() ? member.constants[i].FindModelEntry(Family()) : nullptr;
 }
@@ -41,12 +49,66 @@ int32_t Call::Number(size_t i) const {
     return constant ? static_cast<int32_t>(constant->number) : 0;
 }
 
-int32_t Call::OwnNumber() const {
-    return member.numberSource == NumberSource::Position ? static_cast<CRepCap&>(node).InstrumentNumber()
-                                                         : Root().Number(member.number);
+void Call::Answer(size_t i, const Constant& value) const {
+    switch (member.parameters[i].type) {
+        case Type::Bool:
+        case Type::Short: Out<int16_t>(i) = static_cast<int16_t>(value.number); break;
+        case Type::Double: Out<double>(i) = value.number; break;
+        case Type::String:
+            SysFreeString(std::exchange(Out<BSTR>(i), nullptr));
+            Out<BSTR>(i) = Bstr(value.text).Detach();
+            break;
+        default: Out<int32_t>(i) = static_cast<int32_t>(value.number); break;
+    }
 }
 
-std::string Call::ArgumentText(size_t i) const {
+// ---- Enums
+
+const std::string_view* Call::FindKeyword(size_t argument, int32_t value) const {
+    const CEnumCommandTable own{.commands = member.keywords};
+    const std::string_view* keyword =
+        argument == ValueIndex() ? own.LookupEnumCommand(Family(), value) : nullptr;
+    return keyword ? keyword : member.parameters[argument].enumeration->LookupEnumCommand(Family(), value);
+}
+
+const int32_t* Call::FindEnumValue(size_t argument, std::string_view reply) const {
+    const CEnumCommandTable& table = *member.parameters[argument].enumeration;
+    if (member.reading == Reading::Number) {
+        const std::optional<double> number = ParseReal(FirstField(reply));
+        for (const CEnumCommand& command : table.commands)
+            if (number && ParseReal(command.keyword) == number) return &command.value;
+        return nullptr;
+    }
+    const CEnumCommandTable own{.commands = member.keywords};
+    const int32_t* value = own.LookupEnumValue(Family(), Trim(reply));
+    return value ? value : table.LookupEnumValue(Family(), Trim(reply));
+}
+
+HRESULT Call::CheckRefused() const {
+    for (const RefusedValue& refused : member.refused) {
+        if (refused.families && !(refused.families & Family())) continue;
+        const bool list = member.parameters[refused.argument].type == Type::EnumArray;
+        const int32_t single = list ? 0 : In<int32_t>(refused.argument);
+        const std::span<const int32_t> values =
+            list ? Elements<int32_t>(In<SAFEARRAY*>(refused.argument)) : std::span(&single, 1);
+        if (std::ranges::find(values, refused.value) != values.end())
+            return Errors().ReportError(refused.message,
+                                        {refused.constant, refused.parameter, refused.method});
+    }
+    return S_OK;
+}
+
+// ---- Commands
+
+int32_t Call::OwnNumber() const {
+    switch (member.numberSource) {
+        case NumberSource::Item: return static_cast<CRepCap&>(node).InstrumentNumber();
+        case NumberSource::Place: return static_cast<CRepCap&>(node).Position();
+        default: return Root().Number(member.number);
+    }
+}
+
+std::string Call::ArgumentText(size_t i, bool asNumber) const {
     const Parameter& parameter = member.parameters[i];
     switch (parameter.type) {
         case Type::Bool: return In<bool>(i) ? "1" : "0";
@@ -57,12 +119,12 @@ std::string Call::ArgumentText(size_t i) const {
             return QuotedText(text);
         }
         case Type::Enum: {
-            const int32_t value = In<int32_t>(i);
-            const std::string_view* keyword = parameter.enumeration->LookupEnumCommand(Family(), value);
-            if (keyword) return std::string(*keyword);
-            // A selector without its keyword would address another window or port.
+            if (const std::string_view* keyword = FindKeyword(i, In<int32_t>(i)))
+                return std::string(*keyword);
+            // Without its keyword a selector would address another window or port, and a number cannot be
+            // left out.
             const bool selector = member.kind != Kind::Method && i != ValueIndex();
-            if (selector || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
+            if (selector || asNumber || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
             return {};
         }
         default: return std::to_string(In<int32_t>(i));
@@ -72,29 +134,47 @@ std::string Call::ArgumentText(size_t i) const {
 std::string Call::Fill(std::string_view text) const {
     std::vector<FormatValue> values;
     size_t argument = 0;
+    std::string pieces;  // of a keyword that has several
+    const auto goesIn = [&](const Parameter& parameter) {
+        return parameter.direction == Direction::In && !parameter.timeout;
+    };
     for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
         const bool inHeader = at > 0 && text[at - 1] != ' ' && text[at - 1] != ',';
         if (member.numberSource != NumberSource::None && inHeader && text[at + 1] == 'd') {
             values.emplace_back(OwnNumber());
             continue;
         }
-        while (argument < member.parameters.size() && member.parameters[argument].direction != Direction::In)
-            ++argument;
-        if (argument < member.parameters.size()) values.emplace_back(ArgumentText(argument++));
+        if (pieces.empty()) {
+            while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
+            if (argument == member.parameters.size()) break;
+            pieces = ArgumentText(argument, text[at + 1] != 's');
+        }
+        const bool isEnum = member.parameters[argument].type == Type::Enum;
+        const size_t end = isEnum ? pieces.find(' ') : std::string::npos;
+        values.emplace_back(pieces.substr(0, end));
+        pieces.erase(0, end == std::string::npos ? end : end + 1);
+        if (pieces.empty()) ++argument;
     }
     return Format(text, std::span<const FormatValue>(values));
+}
+
+int32_t Call::Timeout() const {
+    if (!member.timeoutBelow) return member.timeout;
+    int32_t current = 0;
+    const bool isShorter =
+        SUCCEEDED(IO().GetIOTimeout(&current)) && current >= 0 && current < member.timeoutBelow;
+    return isShorter ? member.timeout : kKeepTimeout;
 }
 
 HRESULT Call::Send() const {
     if (member.ownCommand) return Send(command_);
     if (member.clearsFirst) IO().DeviceClear();
-    return member.polls ? IO().InstrPrintCommand(member.timeout)
-                        : IO().InstrPrintCommandNoPoll(member.timeout);
+    return member.polls ? IO().InstrPrintCommand(Timeout()) : IO().InstrPrintCommandNoPoll(Timeout());
 }
 
 HRESULT Call::Send(std::string_view text) const {
     if (member.clearsFirst) IO().DeviceClear();
-    return member.polls ? IO().InstrPrint(text, member.timeout) : IO().InstrPrintNoPoll(text, member.timeout);
+    return member.polls ? IO().InstrPrint(text, Timeout()) : IO().InstrPrintNoPoll(text, Timeout());
 }
 
 HRESULT Call::Invoke(std::string_view name, std::initializer_list<Argument> arguments) const {

@@ -11,6 +11,10 @@
 
 namespace mervon {
 
+/// What an instrument says up to the first comma, without the quotes around it. Commas at the start do not
+/// count.
+std::string FirstField(std::string_view reply);
+
 /// Ends a call from anywhere inside its body, after the reason has been reported.
 struct Refused {
     HRESULT result;
@@ -46,11 +50,21 @@ public:
     const Argument& Raw(size_t i) const { return arguments_[i]; }
     /// A property's value is its last argument; selectors come before it.
     size_t ValueIndex() const { return member.parameters.size() - 1; }
+    /// Puts a value of the description into an out argument.
+    void Answer(size_t i, const Constant& value) const;
 
     // ---- What the description gives the body, for the connected family; null when it gives nothing for it
     const Constant* FindConstant(size_t i) const;
     std::string_view Text(size_t i) const;
     int32_t Number(size_t i) const;
+
+    // ---- Enums
+    /// Null when the value has no keyword on the connected family.
+    const std::string_view* FindKeyword(size_t argument, int32_t value) const;
+    /// The value that a reply stands for; null when there is none.
+    const int32_t* FindEnumValue(size_t argument, std::string_view reply) const;
+    /// Refuses the values that the description names; an array's elements like a single value.
+    HRESULT CheckRefused() const;
 
     // ---- Commands
     /// The member's text for the connected family, with its values filled in. A member without a text for the
@@ -58,14 +72,17 @@ public:
     bool HasCommand() const { return member.command.FindModelEntry(Family()) != nullptr; }
     const std::string& Command() const { return command_; }
     /// Fills a text in the same way. A "%d" inside the header takes the member's number (the active marker,
-    /// the radio device, the trace); every other conversion takes the next argument. An enum value without a
-    /// keyword ends the call where the description says so.
+    /// the radio device, the trace); every other conversion takes the next argument, or the next piece of a
+    /// keyword that has several. An enum value without a keyword ends the call where the description says so.
     std::string Fill(std::string_view text) const;
 
     /// Sends the member's command with the member's own settings for status poll, time-out and device clear.
     HRESULT Send() const;
     /// Sends a command of the body's own making in the same way.
     HRESULT Send(std::string_view text) const;
+
+    /// The time-out for the member's transfers: -2 for the session's own.
+    int32_t Timeout() const;
 
     /// Calls another member of the same interface through its whole road.
     HRESULT Invoke(std::string_view name, std::initializer_list<Argument> arguments) const;
@@ -76,7 +93,7 @@ public:
 private:
     friend HRESULT RunMember(CObjectModelNode&, const MemberRecord&, const Argument*) noexcept;
 
-    std::string ArgumentText(size_t i) const;
+    std::string ArgumentText(size_t i, bool asNumber) const;
     int32_t OwnNumber() const;
 
     const Argument* arguments_;
@@ -101,7 +118,7 @@ inline std::string Call::In<std::string>(size_t i) const {
 }
 template <>
 inline SAFEARRAY* Call::In<SAFEARRAY*>(size_t i) const {
-    return arguments_[i].array;
+    return arguments_[i].out ? Out<SAFEARRAY*>(i) : nullptr;
 }
 
 }  // namespace mervon

@@ -40,6 +40,7 @@ struct Parameter {
     const CEnumCommandTable* enumeration = nullptr;
     double preset =
         0;  ///< what an out value holds before the body runs; a boolean is always VARIANT_TRUE then
+    bool timeout = false;  ///< how long the call may wait, in milliseconds; never part of a command
 };
 
 /// A constant that a description hands to a body: a text or a number, by family where it says so.
@@ -50,18 +51,21 @@ struct Constant {
 
 enum class Kind : uint8_t { Get, Put, Method, Child, Count, Item, Name };
 
-/// How a boolean reply is read.
-enum class BoolReply : uint8_t {
-    Strict,   ///< "1" or "0", anything else is an unexpected response
-    NonZero,  ///< any number but 0 is true
-    One,      ///< exactly 1 is true
+/// How a reply becomes a value.
+enum class Reading : uint8_t {
+    Strict,   ///< of a boolean: "1" or "0", anything else is an unexpected response
+    NonZero,  ///< of a boolean: any number but 0 is true
+    One,      ///< of a boolean: exactly 1 is true
+    Number,   ///< of an enum: the value whose keyword is the same number
 };
 
-/// A value that a setter's body refuses, with what the message says of it.
+/// A value that a member refuses before anything is sent, with what the message says of it.
 struct RefusedValue {
+    size_t argument;
     int32_t value;
     Families families;
     Message message;
+    std::string_view constant;
     std::string_view parameter;
     std::string_view method;
 };
@@ -69,8 +73,9 @@ struct RefusedValue {
 /// Where the first conversion of a command text takes its value from when the arguments do not give it.
 enum class NumberSource : uint8_t {
     None,
-    Root,      ///< a number that the root keeps, such as an active marker
-    Position,  ///< the item's instrument number
+    Root,   ///< a number that the root keeps, such as an active marker
+    Item,   ///< the number that the instrument knows the item by
+    Place,  ///< the item's place, counted from 0
 };
 
 struct InterfaceRecord;
@@ -94,12 +99,14 @@ struct MemberRecord {
     bool polls = true;         ///< asks the instrument's status after the transfer
     bool clearsFirst = false;  ///< a device clear goes before the command
     int32_t timeout = -2;      ///< -2 keeps the session's
-    BoolReply boolReply = BoolReply::Strict;
+    int32_t timeoutBelow = 0;  ///< not 0: `timeout` holds only where the session's is below this
+    Reading reading = Reading::Strict;
     NumberSource numberSource = NumberSource::None;
     uint8_t number = 0;  ///< which of the root's numbers
     const struct ItemClassRecord* items = nullptr;
     const InterfaceRecord* child = nullptr;
     std::span<const RefusedValue> refused = {};
+    std::span<const CEnumCommand> keywords = {};  ///< of the value, before those of its enum
     std::span<const CModelBasedMap<Constant>> constants = {};
 };
 

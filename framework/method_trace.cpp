@@ -186,9 +186,12 @@ Variant TraceReference(VARTYPE type, const void* variable) {
 
 TraceParamRecord ParameterRecord(const Parameter& parameter, const Argument& argument) {
     const VARTYPE type = TraceTypeOf(parameter.type);
-    const bool in = parameter.direction == Direction::In;
-    return {parameter.name, parameter.direction,
-            in ? TraceCopy(type, &argument) : TraceReference(type, argument.out)};
+    if (parameter.direction != Direction::In)
+        return {parameter.name, parameter.direction, TraceReference(type, argument.out)};
+    // An array that goes in comes as a pointer too, which nobody has checked.
+    SAFEARRAY* const none = nullptr;
+    const void* variable = type != VT_ARRAY ? &argument : argument.out ? argument.out : &none;
+    return {parameter.name, parameter.direction, TraceCopy(type, variable)};
 }
 
 void CMethodTrace::WriteStartRecord(CTracer& tracer, std::string_view interface, std::string_view method,

@@ -93,12 +93,10 @@ struct CEnumSupportedModel {
 
 /// The keywords of an enumeration, in both directions, and the values that not every family accepts.
 struct CEnumCommandTable {
-    std::string_view name;                           ///< "MervonEdgeGSMAveragingModeEnum"
-    std::span<const CEnumCommand> commands;          ///< rows of a family stand before the default rows
-    std::span<const CEnumSupportedModel> supported;  ///< a value without a row is accepted everywhere
-    std::span<const std::string_view>
-        constants;  ///< "MervonEdgeGSMAveragingModeExponential", in the order of `values`
-    std::span<const int32_t> values;
+    std::string_view name = {};                   ///< "MervonEdgeGSMAveragingModeEnum"
+    std::span<const CEnumCommand> commands = {};  ///< rows of a family stand before the default rows
+    /// A value without a row is accepted everywhere.
+    std::span<const CEnumSupportedModel> supported = {};
 
     /// Null when the value has no keyword on this family.
     constexpr const std::string_view* LookupEnumCommand(Families current, int32_t value) const {
@@ -120,11 +118,6 @@ struct CEnumCommandTable {
             restricted = true;
         }
         return !restricted;
-    }
-    constexpr std::string_view ConstantOf(int32_t value) const {
-        for (size_t i = 0; i < values.size(); ++i)
-            if (values[i] == value) return constants[i];
-        return {};
     }
 
 private:

@@ -78,27 +78,16 @@ void StoreSimulatedValue(Call& call) {
 
 void LoadSimulatedValue(Call& call) {
     const CCacheEntry& entry = call.node.Cache().GetOrCreateCacheEntry(call.member.cacheKey);
-    const Constant* found = call.member.simulated.FindModelEntry(call.Family());
-    const Constant byDefault = found ? *found : Constant{};
     const size_t i = call.ValueIndex();
-    const auto number = [&] {
-        const int32_t* stored = entry.GetValue<int32_t>();
-        return stored ? *stored : static_cast<int32_t>(byDefault.number);
-    };
-    switch (call.member.parameters[i].type) {
-        case Type::Bool:
-        case Type::Short: call.Out<int16_t>(i) = static_cast<int16_t>(number()); break;
-        case Type::Double: {
-            const double* stored = entry.GetValue<double>();
-            call.Out<double>(i) = stored ? *stored : byDefault.number;
-            break;
-        }
-        case Type::String: {
-            const std::u16string* stored = entry.GetValue<std::u16string>();
-            call.Out<BSTR>(i) = (stored ? Bstr(*stored) : Bstr(byDefault.text)).Detach();
-            break;
-        }
-        default: call.Out<int32_t>(i) = number(); break;
+    if (const int32_t* number = entry.GetValue<int32_t>()) {
+        call.Answer(i, {{}, static_cast<double>(*number)});
+    } else if (const double* real = entry.GetValue<double>()) {
+        call.Answer(i, {{}, *real});
+    } else if (const std::u16string* text = entry.GetValue<std::u16string>()) {
+        call.Out<BSTR>(i) = Bstr(*text).Detach();
+    } else {
+        const Constant* byDefault = call.member.simulated.FindModelEntry(call.Family());
+        call.Answer(i, byDefault ? *byDefault : Constant{});
     }
 }
 

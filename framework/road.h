@@ -9,20 +9,19 @@ namespace mervon {
 
 class CObjectModelNode;
 
-/// One argument of a member as the client gave it: a value, or a pointer to the client's variable.
+/// One argument of a member as the client gave it: a value, or a pointer to the client's variable. Arrays
+/// always come as the latter.
 union Argument {
     int32_t number;
     double real;
     VARIANT_BOOL boolean;
     BSTR text;
-    SAFEARRAY* array;
     void* out;
 
     Argument(int32_t value) : number(value) {}
     Argument(double value) : real(value) {}
     Argument(VARIANT_BOOL value) : boolean(value) {}
     Argument(BSTR value) : text(value) {}
-    Argument(SAFEARRAY* value) : array(value) {}
     template <class T>
     Argument(T* value) : out(value) {}
 };

@@ -12,10 +12,9 @@ std::string CppType(const Resolved& module, const Parameter& parameter) {
     static const std::map<std::string, std::string> plain{
         {"bool", "VARIANT_BOOL"}, {"short", "int16_t"}, {"long", "int32_t"},
         {"double", "double"},     {"string", "BSTR"},   {"IUnknown", "IUnknown*"}};
+    if (parameter.type.array) return "SAFEARRAY**";
     std::string type;
-    if (parameter.type.array)
-        type = "SAFEARRAY*";
-    else if (const auto found = plain.find(parameter.type.name); found != plain.end())
+    if (const auto found = plain.find(parameter.type.name); found != plain.end())
         type = found->second;
     else if (const Enum* enumeration = module.FindEnum(parameter.type.name))
         type = enumeration->name;

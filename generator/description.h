@@ -45,6 +45,7 @@ struct Parameter {
     enum class Direction { In, Out, InOut } direction = Direction::In;
     TypeName type;
     std::string name;
+    bool timeout = false;  ///< how long the call may wait, in milliseconds; never part of a command
 };
 
 struct Refusal {
@@ -52,6 +53,13 @@ struct Refusal {
     std::string value;
     std::vector<std::string> families;
     std::string parameter, method;
+    std::string constant;  ///< what the message calls the value, when that is not its constant
+};
+
+/// An instrument keyword that holds for one member alone.
+struct OwnKeyword {
+    std::string value;
+    Cases keywords;
 };
 
 /// What a description says of one getter, one setter or one method.
@@ -64,10 +72,12 @@ struct Accessor {
     std::string body, driverOperation;
     std::vector<Cases> constants;
     std::vector<Refusal> refusals;
-    std::string timeout;
+    std::vector<OwnKeyword> keywords;
+    std::string timeout, timeoutBelow;
+    std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
-    bool own = false, pushed = false, checked = false, noPoll = false, clearFirst = false,
-         noSimulation = false;
+    bool own = false, pushed = false, checked = false, unchecked = false, quoted = false, noPoll = false,
+         clearFirst = false, noSimulation = false;
 };
 
 struct Member {
@@ -111,7 +121,7 @@ struct Interface {
     std::string name, base;
     std::vector<std::string> families;
     std::string number;  ///< the root's number that its commands carry, or "item"
-    bool own = false, checked = false;
+    bool own = false, checked = false, unchecked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
     std::vector<Member> members;
 };

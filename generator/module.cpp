@@ -25,6 +25,22 @@ bool IsNumberConversion(const std::string& text, size_t at) {
     return at > 0 && text[at - 1] != ' ' && text[at - 1] != ',' && text.compare(at, 2, "%d") == 0;
 }
 
+const std::string& NumberName(const Interface& interface, const Accessor& accessor) {
+    return accessor.number.empty() ? interface.number : accessor.number;
+}
+
+const EnumValue* FindValue(const Enum& enumeration, const std::string& name) {
+    const auto found = std::find_if(enumeration.values.begin(), enumeration.values.end(),
+                                    [&](const EnumValue& value) { return value.name == name; });
+    return found == enumeration.values.end() ? nullptr : &*found;
+}
+
+size_t RefusedArgument(const Signature& signature, const Refusal& refusal) {
+    for (size_t i = 0; i < signature.parameters.size(); ++i)
+        if (signature.parameters[i].name == refusal.parameter) return i;
+    return signature.parameters.size() - 1;
+}
+
 Resolved::Resolved(Module module, const std::set<std::string>& bodies) : module_(std::move(module)) {
     Index();
     for (const File& file : module_.files)
@@ -45,11 +61,10 @@ void Resolved::Index() {
             if (!interfaces_.emplace(interface.name, std::pair(&interface, &file)).second)
                 throw Mistake{interface.place, interface.name + " is described twice"};
             if (!interface.base.empty()) bases_.insert(interface.base);
-            const bool known =
-                std::find(numbers_.begin(), numbers_.end(), interface.number) != numbers_.end();
-            if (!interface.number.empty() && interface.number != "item" && !known)
-                numbers_.push_back(interface.number);
+            AddNumber(interface.number);
             for (const Member& member : interface.members) {
+                AddNumber(member.get.number);
+                AddNumber(member.put.number);
                 if (member.attributeId.empty()) continue;
                 const auto [first, isNew] = attributes.emplace(member.attributeId, member.place);
                 if (!isNew)
@@ -59,6 +74,12 @@ void Resolved::Index() {
             }
         }
     }
+}
+
+void Resolved::AddNumber(const std::string& name) {
+    const bool ofItem = name == "item" || name == "place";
+    const bool known = std::find(numbers_.begin(), numbers_.end(), name) != numbers_.end();
+    if (!name.empty() && !ofItem && !known) numbers_.push_back(name);
 }
 
 const Enum* Resolved::FindEnum(const std::string& type) const {
@@ -124,6 +145,13 @@ std::vector<Signature> Resolved::Signatures(const Interface& interface) const {
     return signatures;
 }
 
+size_t Resolved::PlacesOf(const Parameter& parameter) const {
+    const Enum* enumeration = FindEnum(parameter.type.name);
+    if (!enumeration || enumeration->values.empty() || enumeration->values[0].keywords.empty()) return 1;
+    const std::string& keyword = enumeration->values[0].keywords[0].value.text;
+    return 1 + static_cast<size_t>(std::count(keyword.begin(), keyword.end(), ' '));
+}
+
 void Resolved::Check(const Interface& interface, const std::set<std::string>& bodies) const {
     if (!interface.base.empty() && interface.base != "IUnknown" && !FindInterface(interface.base))
         throw Mistake{interface.place, "there is no interface " + interface.base};
@@ -155,27 +183,31 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
         (member.IsProperty() || member.kind == Member::Kind::Method))
         fail("it has neither a command nor a body");
 
-    const Enum* enumeration = member.IsProperty() ? FindEnum(member.type.name) : nullptr;
-    const auto hasValue = [&](const std::string& name) {
-        return enumeration && std::any_of(enumeration->values.begin(), enumeration->values.end(),
-                                          [&](const EnumValue& value) { return value.name == name; });
+    const auto checkValue = [&](size_t argument, const std::string& name) {
+        const Enum* enumeration = argument < signature.parameters.size()
+                                      ? FindEnum(signature.parameters[argument].type.name)
+                                      : nullptr;
+        if (!enumeration || !FindValue(*enumeration, name)) fail("its type has no value " + name);
     };
     for (const Refusal& refusal : accessor.refusals)
-        if (!hasValue(refusal.value)) fail("its type has no value " + refusal.value);
+        checkValue(RefusedArgument(signature, refusal), refusal.value);
+    for (const OwnKeyword& keyword : accessor.keywords)
+        checkValue(signature.parameters.size() - 1, keyword.value);
     for (const Case& simulated : accessor.simulated)
         if (simulated.value.kind == Literal::Kind::Name && simulated.value.text != "true" &&
-            simulated.value.text != "false" && !hasValue(simulated.value.text))
-            fail("its type has no value " + simulated.value.text);
+            simulated.value.text != "false")
+            checkValue(signature.parameters.size() - 1, simulated.value.text);
 
-    size_t inputs = 0;
+    size_t places = 0;
     for (const Parameter& parameter : signature.parameters)
-        inputs += parameter.direction == Parameter::Direction::In;
+        if (parameter.direction == Parameter::Direction::In && !parameter.timeout)
+            places += PlacesOf(parameter);
     for (const Case& command : accessor.command) {
         if (!accessor.wholeCommand) continue;
         size_t needed = 0;
         for (const size_t at : Conversions(command.value.text))
-            needed += interface.number.empty() || !IsNumberConversion(command.value.text, at);
-        if (needed > inputs) fail("its command has more conversions than it has arguments");
+            needed += NumberName(interface, accessor).empty() || !IsNumberConversion(command.value.text, at);
+        if (needed > places) fail("its command has more conversions than it has arguments");
     }
 }
 

@@ -46,6 +46,9 @@ public:
 
 private:
     void Index();
+    void AddNumber(const std::string& name);
+    /// How many conversions of a command the argument fills: a keyword of two pieces fills two.
+    size_t PlacesOf(const Parameter& parameter) const;
     void Check(const Interface& interface, const std::set<std::string>& bodies) const;
     void CheckAccessor(const Interface& interface, const Signature& signature,
                        const std::set<std::string>& bodies) const;
@@ -60,6 +63,12 @@ private:
 
 /// The places of a text's conversions.
 std::vector<size_t> Conversions(const std::string& text);
+/// The number that a member's commands carry; empty when there is none.
+const std::string& NumberName(const Interface& interface, const Accessor& accessor);
+/// Null when the enum has no such value.
+const EnumValue* FindValue(const Enum& enumeration, const std::string& name);
+/// The argument that a refusal is about: the one named in its message, or else the value.
+size_t RefusedArgument(const Signature& signature, const Refusal& refusal);
 /// Whether the conversion stands inside the command's header and so takes the member's number.
 bool IsNumberConversion(const std::string& text, size_t at);
 

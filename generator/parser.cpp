@@ -258,10 +258,15 @@ private:
                 result.own = true;
             } else if (word.text == "checked") {
                 result.checked = true;
+            } else if (word.text == "unchecked") {
+                result.unchecked = true;
+            } else if (word.text == "nopoll") {
+                result.noPoll = true;
             } else if (word.text == "driver") {
                 result.byDriver = true;
             } else {
-                Fail(word, "expected on, numbered by, own, checked, driver or {, not " + word.text);
+                Fail(word, "expected on, numbered by, own, checked, unchecked, nopoll, driver or {, not " +
+                               word.text);
             }
         }
         while (!Accept("}")) result.members.push_back(ReadMember(result));
@@ -286,6 +291,8 @@ private:
                 parameter.direction = Parameter::Direction::Out;
             } else if (Accept("inout")) {
                 parameter.direction = Parameter::Direction::InOut;
+            } else if (Accept("timeout")) {
+                parameter.timeout = true;
             } else {
                 Accept("in");
             }
@@ -388,12 +395,26 @@ private:
             return [=](Accessor& a) { a.simulated = values; };
         }
         if (name == "read") {
-            const std::string reading = Word("strict, nonzero or one");
+            const std::string reading = Word("strict, nonzero, one or number");
             return [=](Accessor& a) { a.reading = reading; };
         }
         if (name == "timeout") {
             const std::string timeout = Number("the time-out in milliseconds");
-            return [=](Accessor& a) { a.timeout = timeout; };
+            const std::string below = Accept("below") ? Number("a time-out in milliseconds") : "";
+            return [=](Accessor& a) {
+                a.timeout = timeout;
+                a.timeoutBelow = below;
+            };
+        }
+        if (name == "numbered") {
+            Expect("by");
+            const std::string number = Word("the number's name");
+            return [=](Accessor& a) { a.number = number; };
+        }
+        if (name == "keyword") {
+            const std::string value = EnumValueName();
+            const OwnKeyword keyword{value, ReadCases()};
+            return [=](Accessor& a) { a.keywords.push_back(keyword); };
         }
         if (name == "body") {
             const std::string body = Word("the body's name");
@@ -408,12 +429,15 @@ private:
             return [=](Accessor& a) { a.driverOperation = operation; };
         }
         if (name == "invalid" || name == "unsupported") {
-            const Refusal refusal = ReadRefusal(name == "invalid");
-            return [=](Accessor& a) { a.refusals.push_back(refusal); };
+            const std::vector<Refusal> refusals = ReadRefusals(name == "invalid");
+            return
+                [=](Accessor& a) { a.refusals.insert(a.refusals.end(), refusals.begin(), refusals.end()); };
         }
         static const std::map<std::string, Setting> flags{{"own", [](Accessor& a) { a.own = true; }},
                                                           {"pushed", [](Accessor& a) { a.pushed = true; }},
                                                           {"checked", [](Accessor& a) { a.checked = true; }},
+                                                          {"unchecked", [](Accessor& a) { a.unchecked = true; }},
+                                                          {"quoted", [](Accessor& a) { a.quoted = true; }},
                                                           {"nopoll", [](Accessor& a) { a.noPoll = true; }},
                                                           {"clear", [](Accessor& a) { a.clearFirst = true; }},
                                                           {"nosim", [](Accessor& a) { a.noSimulation = true; }},
@@ -433,13 +457,30 @@ private:
         return constants;
     }
 
-    /// VALUE on FAMILIES as "parameter" in "method"
-    Refusal ReadRefusal(bool invalid) {
-        Refusal refusal{invalid, Word("an enum value"), {}, "", ""};
-        if (Accept("on")) refusal.families = Families();
-        if (Accept("as")) refusal.parameter = Text("the parameter's name in the message");
-        if (Accept("in")) refusal.method = Text("the method's name in the message");
-        return refusal;
+    /// Some values are named by numbers alone.
+    std::string EnumValueName() {
+        const Token token = Take();
+        if (token.kind != Token::Kind::Word && token.kind != Token::Kind::Number)
+            Fail(token, "expected an enum value, not " + token.text);
+        return token.text;
+    }
+
+    /// VALUE, VALUE... on FAMILIES as "parameter" in "method" named "constant"
+    std::vector<Refusal> ReadRefusals(bool invalid) {
+        std::vector<Refusal> refusals;
+        do refusals.push_back({invalid, EnumValueName(), {}, "", "", ""});
+        while (Accept(","));
+        Refusal common;
+        if (Accept("on")) common.families = Families();
+        if (Accept("as")) common.parameter = Text("the parameter's name in the message");
+        if (Accept("in")) common.method = Text("the method's name in the message");
+        if (Accept("named")) common.constant = Text("the value's name in the message");
+        for (Refusal& refusal : refusals) {
+            common.invalid = refusal.invalid;
+            common.value = refusal.value;
+            refusal = common;
+        }
+        return refusals;
     }
 
     const std::string path_, module_;

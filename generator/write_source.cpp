@@ -58,7 +58,8 @@ private:
             if (one.value.kind == Literal::Kind::Text)
                 out_ << Quoted(one.value.text);
             else
-                out_ << "{}, " << NumberOf(one.value, enumeration);
+                out_ << (one.value.kind == Literal::Kind::Name ? Quoted(one.value.text) : "{}") << ", "
+                     << NumberOf(one.value, enumeration);
             out_ << "}}";
         });
     }
@@ -67,9 +68,8 @@ private:
         if (literal.kind == Literal::Kind::Number) return literal.text;
         if (literal.text == "true") return "VARIANT_TRUE";
         if (literal.text == "false") return "VARIANT_FALSE";
-        for (const EnumValue& value : enumeration->values)
-            if (value.name == literal.text) return std::to_string(value.number);
-        return "0";
+        const EnumValue* value = enumeration ? FindValue(*enumeration, literal.text) : nullptr;
+        return value ? std::to_string(value->number) : "0";
     }
 
     // ---- Enums
@@ -89,14 +89,8 @@ private:
         const auto plain = [&](const std::string& row) { out_ << row; };
         const std::string commandRows = Array("CEnumCommand", commands, plain);
         const std::string supportedRows = Array("CEnumSupportedModel", supported, plain);
-        const std::string constants =
-            Array("std::string_view", enumeration.values,
-                  [&](const EnumValue& value) { out_ << Quoted(ConstantName(enumeration, value)); });
-        const std::string values =
-            Array("int32_t", enumeration.values, [&](const EnumValue& value) { out_ << value.number; });
         out_ << "constinit const CEnumCommandTable " << enumeration.name << "Commands{"
-             << Quoted(enumeration.name) << ", " << commandRows << ", " << supportedRows << ", " << constants
-             << ", " << values << "};\n\n";
+             << Quoted(enumeration.name) << ", " << commandRows << ", " << supportedRows << "};\n\n";
     }
 
     // ---- Interfaces
@@ -117,19 +111,21 @@ private:
         using Kind = Signature::Kind;
         const Member& member = *signature.member;
         const Accessor& accessor = *signature.accessor;
-        const Enum* enumeration = member.IsProperty() ? module_.FindEnum(member.type.name) : nullptr;
+        const Enum* enumeration =
+            module_.FindEnum(signature.parameters.empty() ? "" : signature.parameters.back().type.name);
         const bool property = signature.kind == Kind::Get || signature.kind == Kind::Put;
         static const char* const kinds[] = {"Get", "Put", "Method", "Child", "Count", "Item", "Name"};
 
         const std::string parameters = Parameters(signature);
         const std::string commands = Commands(accessor.command, Suffix(signature));
         const std::string simulated =
-            signature.kind == Kind::Get ? Constants(accessor.simulated, enumeration) : "{}";
+            signature.kind == Kind::Put ? "{}" : Constants(accessor.simulated, enumeration);
         std::vector<std::string> constantNames;
         for (const Cases& cases : accessor.constants) constantNames.push_back(Constants(cases, enumeration));
         const std::string constants =
             Array("CModelBasedMap<Constant>", constantNames, [&](const std::string& name) { out_ << name; });
-        const std::string refused = Refusals(signature, enumeration);
+        const std::string refused = Refusals(signature);
+        const std::string keywords = OwnKeywords(accessor, enumeration);
 
         std::ostringstream record;
         record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.name)
@@ -140,25 +136,31 @@ private:
         const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
         if (!accessor.connected.value_or(!open)) record << ", .needsConnection = false";
         if (property && !accessor.noSimulation)
-            record << ", .cacheKey = " << Quoted(interface.name + "." + member.name)
-                   << ", .simulated = " << simulated;
+            record << ", .cacheKey = " << Quoted(interface.name + "." + member.name);
+        if (simulated != "{}") record << ", .simulated = " << simulated;
         const bool own = IsOwn(interface, accessor);
         if (own) record << ", .ownCommand = true";
-        if (own || accessor.checked || interface.checked) record << ", .refusesUnknownEnum = true";
-        if (accessor.noPoll) record << ", .polls = false";
+        const bool checked = own && !interface.unchecked;
+        if ((checked || accessor.checked || interface.checked) && !accessor.unchecked)
+            record << ", .refusesUnknownEnum = true";
+        if (accessor.noPoll || interface.noPoll) record << ", .polls = false";
         if (accessor.clearFirst) record << ", .clearsFirst = true";
         if (!accessor.timeout.empty()) record << ", .timeout = " << accessor.timeout;
-        record << ", .boolReply = BoolReply::" << Reading(accessor, own);
-        if (interface.number == "item")
-            record << ", .numberSource = NumberSource::Position";
-        else if (!interface.number.empty())
-            record << ", .numberSource = NumberSource::Root, .number = "
-                   << module_.NumberIndex(interface.number);
+        if (!accessor.timeoutBelow.empty()) record << ", .timeoutBelow = " << accessor.timeoutBelow;
+        record << ", .reading = Reading::" << ReadingOf(accessor, own);
+        const std::string& number = NumberName(interface, accessor);
+        if (number == "item")
+            record << ", .numberSource = NumberSource::Item";
+        else if (number == "place")
+            record << ", .numberSource = NumberSource::Place";
+        else if (!number.empty())
+            record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
         if (!member.target.empty() && signature.kind != Kind::Child)
             record << ", .items = &" << member.target << "Class";
         if (signature.kind == Kind::Child) record << ", .child = &" << member.target << "Record";
         if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
         if (refused != "{}") record << ", .refused = " << refused;
+        if (keywords != "{}") record << ", .keywords = " << keywords;
         if (constants != "{}") record << ", .constants = " << constants;
         record << "}";
         return record.str();
@@ -174,26 +176,41 @@ private:
             const bool presets =
                 signature.kind == Signature::Kind::Get && parameter.direction == Direction::Out;
             if (presets && !signature.member->preset.empty()) out_ << ", " << signature.member->preset;
+            if (parameter.timeout) out_ << ", 0, true";
             out_ << "}";
         });
     }
 
-    std::string Refusals(const Signature& signature, const Enum* enumeration) {
+    std::string Refusals(const Signature& signature) {
         return Array("RefusedValue", signature.accessor->refusals, [&](const Refusal& refusal) {
-            out_ << "{" << NumberOf({Literal::Kind::Name, refusal.value}, enumeration) << ", "
-                 << FamilyMask(refusal.families)
+            const size_t argument = RefusedArgument(signature, refusal);
+            const Enum& enumeration = *module_.FindEnum(signature.parameters[argument].type.name);
+            const EnumValue& value = *FindValue(enumeration, refusal.value);
+            out_ << "{" << argument << ", " << value.number << ", " << FamilyMask(refusal.families)
                  << ", Message::" << (refusal.invalid ? "InvalidValue" : "ValueNotSupported") << ", "
-                 << Quoted(refusal.parameter.empty() ? "val" : refusal.parameter) << ", "
+                 << Quoted(refusal.constant.empty() ? ConstantName(enumeration, value) : refusal.constant)
+                 << ", " << Quoted(refusal.parameter.empty() ? "val" : refusal.parameter) << ", "
                  << Quoted(refusal.method.empty() ? signature.name : refusal.method) << "}";
         });
+    }
+
+    std::string OwnKeywords(const Accessor& accessor, const Enum* enumeration) {
+        std::vector<std::string> rows;
+        for (const OwnKeyword& keyword : accessor.keywords)
+            for (const Case& one : keyword.keywords)
+                rows.push_back("{" + std::to_string(FindValue(*enumeration, keyword.value)->number) + ", " +
+                               Quoted(one.value.text) + ", " + FamilyMask(one.families) + "}");
+        return Array("CEnumCommand", rows, [&](const std::string& row) { out_ << row; });
     }
 
     static std::string Suffix(const Signature& signature) {
         if (signature.accessor->wholeCommand) return "";
         if (signature.kind == Signature::Kind::Get) return "?";
         if (signature.kind != Signature::Kind::Put) return "";
+        if (signature.accessor->quoted) return " \"%s\"";
         const std::string& type = signature.member->type.name;
-        return type == "double" ? " %.15g" : type == "long" || type == "short" ? " %d" : " %s";
+        const bool real = type == "double" || signature.accessor->reading == "number";
+        return real ? " %.15g" : type == "long" || type == "short" ? " %d" : " %s";
     }
 
     static std::vector<std::string> FamiliesOf(const Interface& interface, const Signature& signature) {
@@ -203,15 +220,17 @@ private:
 
     static bool IsOwn(const Interface& interface, const Accessor& accessor) {
         if (accessor.pushed) return false;
-        if (accessor.own || interface.own) return true;
-        if (interface.number.empty() || interface.number == "item") return false;
+        if (accessor.own || accessor.quoted || interface.own) return true;
+        const std::string& number = NumberName(interface, accessor);
+        if (number.empty() || number == "item" || number == "place") return false;
         for (const Case& command : accessor.command)
             for (const size_t at : Conversions(command.value.text))
                 if (IsNumberConversion(command.value.text, at)) return true;
         return false;
     }
 
-    static std::string Reading(const Accessor& accessor, bool own) {
+    static std::string ReadingOf(const Accessor& accessor, bool own) {
+        if (accessor.reading == "number") return "Number";
         if (accessor.reading == "nonzero") return "NonZero";
         if (accessor.reading == "one" || (own && accessor.reading.empty())) return "One";
         return "Strict";
@@ -223,7 +242,11 @@ private:
         const Accessor& accessor = *signature.accessor;
         if (!accessor.driverOperation.empty())
             return "CallDriver<&" + module_.Name() + "::" + accessor.driverOperation + ">";
-        return accessor.body.empty() ? bodies[static_cast<int>(signature.kind)] : accessor.body;
+        if (!accessor.body.empty()) return accessor.body;
+        if (accessor.quoted && signature.kind == Signature::Kind::Get) return "QueryQuoted";
+        const bool answers = signature.kind == Signature::Kind::Method && !signature.parameters.empty() &&
+                             signature.parameters.back().direction != Direction::In;
+        return answers ? "QueryValue" : bodies[static_cast<int>(signature.kind)];
     }
 
     // ---- Facets
