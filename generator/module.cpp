@@ -173,7 +173,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
 
     for (const Parameter& parameter : signature.parameters)
         if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
-            !FindInterface(parameter.type.name))
+            !FindInterface(parameter.type.name) && signature.kind != Signature::Kind::Child)
             fail("there is no type " + parameter.type.name);
     const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
                             member.kind == Member::Kind::Name;

@@ -157,7 +157,8 @@ private:
             record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
         if (!member.target.empty() && signature.kind != Kind::Child)
             record << ", .items = &" << member.target << "Class";
-        if (signature.kind == Kind::Child) record << ", .child = &" << member.target << "Record";
+        if (signature.kind == Kind::Child && module_.FindInterface(member.target))
+            record << ", .child = &" << member.target << "Record";
         if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
         if (refused != "{}") record << ", .refused = " << refused;
         if (keywords != "{}") record << ", .keywords = " << keywords;
