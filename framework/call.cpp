@@ -72,16 +72,19 @@ const std::string_view* Call::FindKeyword(size_t argument, int32_t value) const 
 }
 
 const int32_t* Call::FindEnumValue(size_t argument, std::string_view reply) const {
-    const CEnumCommandTable& table = *member.parameters[argument].enumeration;
-    if (member.reading == Reading::Number) {
-        const std::optional<double> number = ParseReal(FirstField(reply));
-        for (const CEnumCommand& command : table.commands)
-            if (number && ParseReal(command.keyword) == number) return &command.value;
-        return nullptr;
-    }
     const CEnumCommandTable own{.commands = member.keywords};
-    const int32_t* value = own.LookupEnumValue(Family(), Trim(reply));
-    return value ? value : table.LookupEnumValue(Family(), Trim(reply));
+    const CEnumCommandTable& table = *member.parameters[argument].enumeration;
+    const std::string field = member.reading == Reading::Number ? FirstField(reply) : std::string(reply);
+    const std::string_view text = Trim(field);
+    if (const int32_t* value = own.LookupEnumValue(Family(), text)) return value;
+    if (const int32_t* value = table.LookupEnumValue(Family(), text)) return value;
+    if (member.reading != Reading::Number) return nullptr;
+
+    // Instruments write the same number as "7500", "+7500" or "7.500000000E+03".
+    const std::optional<double> number = ParseReal(text);
+    const auto found = std::ranges::find_if(
+        table.commands, [&](const CEnumCommand& command) { return ParseReal(command.keyword) == number; });
+    return number && found != table.commands.end() ? &found->value : nullptr;
 }
 
 HRESULT Call::CheckRefused() const {
@@ -175,6 +178,11 @@ HRESULT Call::Send() const {
 HRESULT Call::Send(std::string_view text) const {
     if (member.clearsFirst) IO().DeviceClear();
     return member.polls ? IO().InstrPrint(text, Timeout()) : IO().InstrPrintNoPoll(text, Timeout());
+}
+
+HRESULT Call::SendQuery() const {
+    return member.ownCommand ? IO().InstrPrintNoPoll(command_, Timeout())
+                             : IO().InstrPrintCommandNoPoll(Timeout());
 }
 
 HRESULT Call::Invoke(std::string_view name, std::initializer_list<Argument> arguments) const {

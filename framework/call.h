@@ -81,6 +81,8 @@ public:
     /// Sends a command of the body's own making in the same way.
     HRESULT Send(std::string_view text) const;
 
+    /// Sends the member's command when it is a question. Keep an ExchangeScope until the reply is read.
+    HRESULT SendQuery() const;
     /// The time-out for the member's transfers: -2 for the session's own.
     int32_t Timeout() const;
 

@@ -1,0 +1,32 @@
+#include "edgegsm/bodies.h"
+#include "edgegsm/messages.h"
+
+namespace mervon {
+
+HRESULT CorrectionLoss(Call& call) {
+    const bool writes = call.member.kind == Kind::Put;
+    if (call.Family() != JWN) return writes ? WriteValue(call) : QueryValue(call);
+
+    const std::string gain(call.Text(0)), loss(call.Text(1));
+    if (!writes) {
+        double& value = call.Out<double>(0);
+        double gained = 0;
+        if (const HRESULT hr = call.IO().InstrQuery(gain + "?", &gained); FAILED(hr)) return hr;
+        const HRESULT hr = call.IO().InstrQuery(loss + "?", &value);
+        if (SUCCEEDED(hr)) value -= gained;
+        return hr;
+    }
+    const double value = call.In<double>(0);
+    if (const HRESULT hr = call.Send((value < 0 ? loss : gain) + " 0"); FAILED(hr)) return hr;
+    return call.Send((value < 0 ? gain + " " + NumberText(-value) : loss + " " + NumberText(value)));
+}
+
+HRESULT WriteAttenuation(Call& call) {
+    constexpr double most = 24;
+    if (call.In<double>(0) <= most) return WriteValue(call);
+    const HRESULT hr = call.Send(Format(*call.member.command.FindModelEntry(call.Family()), most));
+    if (SUCCEEDED(hr)) call.Errors().ReportError(kAttenuationClipped);
+    return hr;
+}
+
+}  // namespace mervon

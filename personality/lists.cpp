@@ -1,0 +1,192 @@
+#include "personality/lists.h"
+
+#include <vector>
+
+#include "framework/buffers.h"
+#include "personality/bodies.h"
+
+namespace mervon {
+
+namespace {
+
+constexpr size_t kMostKeywords = 2000;
+
+VARTYPE ElementType(Type array) {
+    switch (array) {
+        case Type::BoolArray: return VT_BOOL;
+        case Type::DoubleArray: return VT_R8;
+        default: return VT_I4;
+    }
+}
+
+// ---- Writing
+
+/// A client's array is read as what it is declared to be, so it must be that.
+HRESULT CheckArray(const Call& call, SAFEARRAY* array) {
+    const Parameter& parameter = call.member.parameters[call.ValueIndex()];
+    if (!array) return call.Errors().ReportError(Message::NullPointer, {call.member.name, parameter.name});
+    VARTYPE type = VT_EMPTY;
+    SafeArrayGetVartype(array, &type);
+    return SafeArrayGetDim(array) == 1 && type == ElementType(parameter.type) ? S_OK : E_INVALIDARG;
+}
+
+std::string KeywordText(const Call& call, int32_t value) {
+    if (const std::string_view* keyword = call.FindKeyword(call.ValueIndex(), value))
+        return std::string(*keyword);
+    const Parameter& parameter = call.member.parameters[call.ValueIndex()];
+    if (call.member.refusesUnknownEnum)
+        throw Refused{call.Errors().ReportInvalidValueError(call.member.name, parameter.name, value)};
+    return {};
+}
+
+template <class T, class ToText>
+std::string Join(SAFEARRAY* array, std::string_view separator, const ToText& toText) {
+    std::string list;
+    for (const T& element : Elements<T>(array)) list.append(toText(element)).append(separator);
+    return list.substr(0, list.size() - std::min(list.size(), separator.size()));
+}
+
+std::string ListText(const BooleanWords& words, const Call& call, SAFEARRAY* array) {
+    switch (call.member.parameters[call.ValueIndex()].type) {
+        case Type::BoolArray:
+            return Join<VARIANT_BOOL>(array, ",", [&](bool value) { return value ? words.yes : words.no; });
+        case Type::DoubleArray: return Join<double>(array, ",", NumberText);
+        case Type::EnumArray:
+            return " " + Join<int32_t>(array, ", ", [&](int32_t value) { return KeywordText(call, value); });
+        default: return Join<int32_t>(array, ",", [](int32_t value) { return std::to_string(value); });
+    }
+}
+
+// ---- Reading
+
+template <class T>
+SAFEARRAY* NewArray(VARTYPE type, const std::vector<T>& elements) {
+    return ArrayOf(type, std::span(elements)).Detach().parray;
+}
+
+SAFEARRAY* SimulatedList(const Call& call, Type type) {
+    const size_t length = static_cast<size_t>(call.Number(0));
+    switch (type) {
+        case Type::BoolArray: return NewArray(VT_BOOL, std::vector<VARIANT_BOOL>(length, VARIANT_TRUE));
+        case Type::DoubleArray: return NewArray(VT_R8, std::vector<double>(length));
+        default: return NewArray(VT_I4, std::vector<int32_t>(length, call.Number(1)));
+    }
+}
+
+/// The items of a reply as they stand between the commas.
+HRESULT ReadItems(const Call& call, std::vector<std::string>& items) {
+    SAFEARRAY* texts = nullptr;
+    const HRESULT hr = call.IO().FormattedReadList(VT_BSTR, ",", &texts);
+    const Variant owner(VT_BSTR, texts);
+    for (BSTR text : Elements<BSTR>(texts)) items.push_back(Utf8(text));
+    return hr;
+}
+
+/// "1" may also come as "+1".
+bool IsWord(std::string_view item, std::string_view word) {
+    const std::optional<int64_t> number = ParseInteger(word);
+    return number ? ParseInteger(item) == number : item == word;
+}
+
+HRESULT ReadBooleans(const BooleanWords& words, const Call& call, SAFEARRAY*& list) {
+    std::vector<std::string> items;
+    const HRESULT hr = ReadItems(call, items);
+    if (FAILED(hr)) return hr;
+    std::vector<VARIANT_BOOL> values;
+    for (const std::string& item : items)
+        values.push_back(IsWord(item, words.yes) ? VARIANT_TRUE : VARIANT_FALSE);
+    list = NewArray(VT_BOOL, values);
+    return hr;
+}
+
+HRESULT ReadKeywords(const Call& call, SAFEARRAY*& list) {
+    std::vector<std::string> items;
+    const HRESULT hr = ReadItems(call, items);
+    if (FAILED(hr)) return hr;
+    if (items.size() > kMostKeywords) return E_FAIL;
+    std::vector<int32_t> values;
+    for (const std::string& item : items) {
+        const int32_t* value = call.FindEnumValue(call.ValueIndex(), item);
+        if (!value) return call.Errors().ReportError(Message::UnexpectedResponse);
+        values.push_back(*value);
+    }
+    list = NewArray(VT_I4, values);
+    return hr;
+}
+
+/// What a single value of a reply reads as; false when it is no keyword of its type.
+bool AnswerItem(const Call& call, size_t argument, std::string_view item) {
+    switch (call.member.parameters[argument].type) {
+        case Type::Enum: {
+            const int32_t* value = call.FindEnumValue(argument, item);
+            if (value) call.Out<int32_t>(argument) = *value;
+            return value != nullptr;
+        }
+        case Type::Bool:
+            call.Out<VARIANT_BOOL>(argument) =
+                ParseInteger(item).value_or(0) != 0 ? VARIANT_TRUE : VARIANT_FALSE;
+            return true;
+        default: call.Out<double>(argument) = ParseReal(item).value_or(NoNumber()); return true;
+    }
+}
+
+}  // namespace
+
+HRESULT WriteListWith(const BooleanWords& words, Call& call) {
+    if (call.Simulating()) return S_OK;
+    const Parameter& parameter = call.member.parameters[call.ValueIndex()];
+    SAFEARRAY* array = call.In<SAFEARRAY*>(call.ValueIndex());
+    if (const HRESULT hr = CheckArray(call, array); FAILED(hr)) return hr;
+
+    const size_t length = Elements<uint8_t>(array).size();  // the same for elements of any type
+    if (call.FindConstant(0) && length > static_cast<size_t>(call.Number(0)))
+        return call.Errors().ReportInvalidValueError(call.member.name, parameter.name, call.Text(1));
+    if (parameter.type == Type::EnumArray && length == 0) return E_INVALIDARG;
+    if (const HRESULT hr = call.CheckRefused(); FAILED(hr)) return hr;
+    return call.Send(call.Command() + ListText(words, call, array));
+}
+
+HRESULT ReadListWith(const BooleanWords& words, Call& call) {
+    const size_t i = call.ValueIndex();
+    const Type type = call.member.parameters[i].type;
+    SAFEARRAY*& list = call.Out<SAFEARRAY*>(i);
+    if (call.Simulating()) {
+        // A selector that has no keyword is refused in any case.
+        if (call.HasCommand()) call.Fill(*call.member.command.FindModelEntry(call.Family()));
+        list = SimulatedList(call, type);
+        return S_OK;
+    }
+    const CDriverIOManager::ExchangeScope exchange(call.IO());
+    if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
+    if (type == Type::BoolArray) return ReadBooleans(words, call, list);
+    if (type == Type::EnumArray) return ReadKeywords(call, list);
+    return call.IO().FormattedReadList(ElementType(type), ",", &list);
+}
+
+HRESULT WriteList(Call& call) {
+    return WriteListWith({}, call);
+}
+
+HRESULT ReadList(Call& call) {
+    return ReadListWith({}, call);
+}
+
+HRESULT ReadValues(Call& call) {
+    const size_t count = call.member.parameters.size();
+    const Type type = call.member.parameters[0].type;
+    if (call.Simulating() || type == Type::Double)
+        for (size_t i = 0; i < count; ++i) call.Answer(i, {{}, type == Type::Bool ? VARIANT_TRUE : 0.0});
+    if (call.Simulating()) return S_OK;
+
+    const CDriverIOManager::ExchangeScope exchange(call.IO());
+    if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
+    std::vector<std::string> items;
+    if (const HRESULT hr = ReadItems(call, items); FAILED(hr)) return hr;
+    if (items.size() > static_cast<size_t>(call.Number(0))) return E_FAIL;
+
+    bool understood = items.size() >= count || type == Type::Double;
+    for (size_t i = 0; i < std::min(count, items.size()); ++i) understood &= AnswerItem(call, i, items[i]);
+    return understood ? S_OK : call.Errors().ReportError(Message::UnexpectedResponse);
+}
+
+}  // namespace mervon

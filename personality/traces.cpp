@@ -1,0 +1,42 @@
+#include <vector>
+
+#include "framework/buffers.h"
+#include "personality/bodies.h"
+#include "personality/messages.h"
+
+namespace mervon {
+
+namespace {
+
+bool HoldsWord(std::string_view text, std::string_view word) {
+    const std::string padded = " " + std::string(text) + " ";
+    return padded.find(" " + std::string(word) + " ") != std::string::npos;
+}
+
+/// A time-out that is raised where the session's is short holds for the answer too; any other one of the
+/// member's is for its command.
+int32_t ReadTimeout(const Call& call) {
+    int32_t timeout = kKeepTimeout;
+    for (size_t i = 0; i < call.member.parameters.size(); ++i)
+        if (call.member.parameters[i].timeout) timeout = call.In<int32_t>(i);
+    if (call.FindConstant(2)) timeout = call.Number(2);
+    return timeout <= kKeepTimeout && call.member.timeoutBelow ? call.Timeout() : timeout;
+}
+
+}  // namespace
+
+HRESULT ReadTrace(Call& call) {
+    if (HoldsWord(call.Text(1), static_cast<CRepCap&>(call.node).GetRepCapInstanceName()))
+        return call.Errors().ReportError(kTraceMethodNotSupported, {call.member.name});
+    SAFEARRAY*& trace = call.Out<SAFEARRAY*>(call.ValueIndex());
+    if (call.Simulating()) {
+        const std::vector<double> zeros(static_cast<size_t>(call.Number(0)));
+        trace = ArrayOf(VT_R8, std::span(zeros)).Detach().parray;
+        return S_OK;
+    }
+    const CDriverIOManager::ExchangeScope exchange(call.IO());
+    if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
+    return call.IO().FormattedReadIEEEBlock(VT_R8, &trace, true, true, ReadTimeout(call), call.member.polls);
+}
+
+}  // namespace mervon
