@@ -94,9 +94,11 @@ HRESULT Call::CheckRefused() const {
         const int32_t single = list ? 0 : In<int32_t>(refused.argument);
         const std::span<const int32_t> values =
             list ? Elements<int32_t>(In<SAFEARRAY*>(refused.argument)) : std::span(&single, 1);
-        if (std::ranges::find(values, refused.value) != values.end())
-            return Errors().ReportError(refused.message,
-                                        {refused.constant, refused.parameter, refused.method});
+        if (std::ranges::find(values, refused.value) == values.end()) continue;
+        return refused.message == Message::InvalidValue
+                   ? Errors().ReportInvalidValueError(refused.method, refused.parameter, refused.constant)
+                   : Errors().ReportError(refused.message,
+                                          {refused.constant, refused.parameter, refused.method});
     }
     return S_OK;
 }
