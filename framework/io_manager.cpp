@@ -92,12 +92,12 @@ constexpr std::string_view ResultName() {
 
 template <class Number, class... Records>
 HRESULT QueryNumber(CObjectModelNode& node, std::string_view method, std::string_view command, Number* result,
-                    int32_t timeout, const Records&... records) {
+                    int32_t timeout, bool poll, const Records&... records) {
     const auto query = [&](CDriverIOProvider& io) {
         return Narrow(result, [&](auto* wide) { return io.QueryNumber(command, *wide); });
     };
     if (!result) return E_POINTER;
-    return Transfer(node, method, timeout, true, query, records..., Out(ResultName<Number>(), result));
+    return Transfer(node, method, timeout, poll, query, records..., Out(ResultName<Number>(), result));
 }
 
 // ---- Lists and blocks -------------------------------------------------------------------------------
@@ -290,12 +290,12 @@ HRESULT CDriverIOManager::InstrQuery(std::string_view command, std::string* repl
     return QueryText("strCommand", command, reply, count, timeout, poll);
 }
 
-HRESULT CDriverIOManager::InstrQuery(std::string_view command, int32_t* result, int32_t timeout) {
-    return QueryNumber(node_, "InstrQuery", command, result, timeout, In("strCommand", command));
+HRESULT CDriverIOManager::InstrQuery(std::string_view command, int32_t* result, int32_t timeout, bool poll) {
+    return QueryNumber(node_, "InstrQuery", command, result, timeout, poll, In("strCommand", command));
 }
 
 HRESULT CDriverIOManager::InstrQuery(std::string_view command, double* result, int32_t timeout) {
-    return QueryNumber(node_, "InstrQuery", command, result, timeout, In("strCommand", command));
+    return QueryNumber(node_, "InstrQuery", command, result, timeout, true, In("strCommand", command));
 }
 
 HRESULT CDriverIOManager::InstrQueryByte(std::string_view command, uint8_t* result, int32_t timeout) {
@@ -312,7 +312,7 @@ HRESULT CDriverIOManager::InstrQueryFloat(std::string_view command, float* resul
 
 template <class Number>
 HRESULT CDriverIOManager::QueryFormatted(const std::string& command, Number* result) {
-    return QueryNumber(node_, "InstrQueryf", command, result, kKeepTimeout, In("strCmd", command));
+    return QueryNumber(node_, "InstrQueryf", command, result, kKeepTimeout, true, In("strCmd", command));
 }
 
 template HRESULT CDriverIOManager::QueryFormatted(const std::string&, uint8_t*);
@@ -341,13 +341,13 @@ HRESULT CDriverIOManager::InstrQueryCommand(std::string* reply, int32_t count, i
 
 HRESULT CDriverIOManager::InstrQueryCommand(int32_t* result, int32_t timeout) {
     const std::string command = GetCurrentCommand();
-    return QueryNumber(node_, "InstrQueryCommand", command, result, timeout, In("strCommand", command),
+    return QueryNumber(node_, "InstrQueryCommand", command, result, timeout, true, In("strCommand", command),
                        In("lTimeout", timeout));
 }
 
 HRESULT CDriverIOManager::InstrQueryCommand(double* result, int32_t timeout) {
     const std::string command = GetCurrentCommand();
-    return QueryNumber(node_, "InstrQueryCommand", command, result, timeout, In("strCommand", command),
+    return QueryNumber(node_, "InstrQueryCommand", command, result, timeout, true, In("strCommand", command),
                        In("lTimeout", timeout));
 }
 
@@ -425,6 +425,11 @@ HRESULT CDriverIOManager::InstrRead(std::span<uint8_t> buffer, int32_t* actualLe
     const auto read = [&](const CDriverIOProvider& io) { return io.ReadBuffer(buffer, actualLength); };
     return Transfer(node_, "InstrRead", timeout, true, read, In("cbDesired", Length(buffer)),
                     Out("plActualLength", actualLength), In("lTimeout", timeout), Out("pBuf", buffer.data()));
+}
+
+HRESULT CDriverIOManager::InstrReadReply(SAFEARRAY** bytes, int32_t timeout) {
+    const auto read = [&](const CDriverIOProvider& io) { return io.ReadReply(bytes); };
+    return Transfer(node_, "InstrRead", timeout, false, read, In("lTimeout", timeout), Out("ppsa", bytes));
 }
 
 HRESULT CDriverIOManager::InstrWrite(SAFEARRAY* bytes, int32_t count, int32_t timeout) {

@@ -69,7 +69,8 @@ public:
     HRESULT InstrQuery(std::string_view command, std::string* reply, int32_t count,
                        int32_t timeout = kKeepTimeout, bool poll = true);
     /// A reply without a number reads as 0.
-    HRESULT InstrQuery(std::string_view command, int32_t* result, int32_t timeout = kKeepTimeout);
+    HRESULT InstrQuery(std::string_view command, int32_t* result, int32_t timeout = kKeepTimeout,
+                       bool poll = true);
     /// A reply without a number reads as NoNumber().
     HRESULT InstrQuery(std::string_view command, double* result, int32_t timeout = kKeepTimeout);
     HRESULT InstrQueryByte(std::string_view command, uint8_t* result, int32_t timeout = kKeepTimeout);
@@ -105,6 +106,9 @@ public:
     HRESULT InstrRead(SAFEARRAY** bytes, int32_t count, int32_t timeout = kKeepTimeout);
     HRESULT InstrRead(std::string* reply, int32_t count, int32_t timeout, bool removeTrailing);
     HRESULT InstrRead(std::span<uint8_t> buffer, int32_t* actualLength, int32_t timeout = kKeepTimeout);
+    /// The whole reply as it came, with the line feeds and all else that a binary block in it may hold. The
+    /// status is not asked for.
+    HRESULT InstrReadReply(SAFEARRAY** bytes, int32_t timeout = kKeepTimeout);
     /// A count of -1 writes the whole array.
     HRESULT InstrWrite(SAFEARRAY* bytes, int32_t count, int32_t timeout = kKeepTimeout);
     HRESULT InstrWriteNoPoll(SAFEARRAY* bytes, int32_t count, int32_t timeout = kKeepTimeout);

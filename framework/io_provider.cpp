@@ -19,6 +19,25 @@ HRESULT FailShort(int64_t written, int64_t count) {
                             " characters");
 }
 
+/// Length of the binary block at the start of `reply`, of which the end may still be missing; 1 when there is
+/// none.
+size_t BlockLength(std::string_view reply) {
+    const size_t digits = reply.size() > 1 && reply[1] >= '1' && reply[1] <= '9' ? reply[1] - '0' : 0;
+    const std::string_view length = reply.substr(std::min<size_t>(2, reply.size()), digits);
+    if (digits == 0 || length.size() < digits || !ParseInteger(length)) return 1;
+    return 2 + digits + static_cast<size_t>(*ParseInteger(length));
+}
+
+/// What is still to come of the block that `reply` breaks off in; nothing when the reply is complete.
+std::optional<int32_t> MissingBytes(std::string_view reply) {
+    size_t at = 0;
+    while (at < reply.size()) {
+        if (reply[at] == '\n') return std::nullopt;
+        at += reply[at] == '#' ? BlockLength(reply.substr(at)) : 1;
+    }
+    return static_cast<int32_t>(at - reply.size());
+}
+
 /// Element types that the session does not know count as 16-bit integers.
 VisaElementType ElementType(VARTYPE type) {
     switch (type) {
@@ -135,6 +154,28 @@ HRESULT CDriverIOProvider::ReadBuffer(std::span<uint8_t> buffer, int32_t* actual
     const HRESULT hr = DoRead(static_cast<int32_t>(buffer.size()), &bytes);
     const Variant owner(VT_UI1, bytes);
     return SUCCEEDED(hr) ? MoveElements(VT_UI1, owner.Get(), buffer, actual) : hr;
+}
+
+HRESULT CDriverIOProvider::ReadReply(SAFEARRAY** bytes) const {
+    constexpr int32_t wholeLine = std::numeric_limits<int32_t>::max();
+    std::string reply;
+    const auto readMore = [&](int32_t count) {
+        SAFEARRAY* part = nullptr;
+        const HRESULT hr = DoRead(count, &part);
+        const Variant owner(VT_UI1, part);
+        if (FAILED(hr)) return hr;
+        const auto characters = Elements<char>(part);
+        reply.append(characters.begin(), characters.end());
+        return characters.empty() ? Fail(E_FAIL, "The instrument's answer breaks off") : hr;
+    };
+    for (std::optional<int32_t> missing = 0; missing; missing = MissingBytes(reply)) {
+        if (*missing > 0) SetTerminationCharacterEnabled(false);
+        const HRESULT hr = readMore(*missing > 0 ? *missing : wholeLine);
+        if (*missing > 0) SetTerminationCharacterEnabled(true);
+        if (FAILED(hr)) return hr;
+    }
+    *bytes = ArrayOf(VT_UI1, std::span<const char>(reply)).Detach().parray;
+    return S_OK;
 }
 
 // ---- Primitives -------------------------------------------------------------------------------------

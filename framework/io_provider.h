@@ -77,6 +77,8 @@ public:
     HRESULT WriteSafeArray(SAFEARRAY* bytes, int32_t count) const;
     HRESULT WriteBuffer(std::span<const uint8_t> buffer, int32_t* written) const;
     HRESULT ReadBuffer(std::span<uint8_t> buffer, int32_t* actual) const;
+    /// Up to the line feed that ends the reply; one inside a binary block does not.
+    HRESULT ReadReply(SAFEARRAY** bytes) const;
 
     // ---- Primitives
     HRESULT DoRead(int32_t count, SAFEARRAY** bytes) const {

@@ -9,12 +9,6 @@ constexpr uint8_t kLineFeed = 10;
 
 constexpr int32_t kSerial = 4, kTcpipInstrument = 6, kTcpipSocket = 7, kUsb = 8;
 
-std::string UpperCase(std::string text) {
-    for (char& c : text)
-        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - ('a' - 'A'));
-    return text;
-}
-
 /// The installation is at fault: the client learns which class to look after.
 HRESULT FailWithoutClass(HRESULT hr, const CLSID& clsid, const IID& iid, const char16_t* description) {
     ComPtr<ICreateErrorInfo> info;
@@ -77,7 +71,7 @@ HRESULT PrepareMessages(IVisaSession& session, IMessage& message, std::string_vi
     const HRESULT hr = InterfaceTypeOf(session, type);
     if (FAILED(hr)) return hr;
     const bool namedSocket =
-        type == kTcpipInstrument && UpperCase(std::string(resource)).find("::SOCKET") != std::string::npos;
+        type == kTcpipInstrument && UpperCase(resource).find("::SOCKET") != std::string::npos;
     return type == kSerial || type == kTcpipSocket || namedSocket ? EndMessagesWithLineFeed(message) : hr;
 }
 

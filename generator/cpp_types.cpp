@@ -9,9 +9,11 @@ std::string ConstantName(const Enum& enumeration, const EnumValue& value) {
 }
 
 std::string CppType(const Resolved& module, const Parameter& parameter) {
-    static const std::map<std::string, std::string> plain{
-        {"bool", "VARIANT_BOOL"}, {"short", "int16_t"}, {"long", "int32_t"},
-        {"double", "double"},     {"string", "BSTR"},   {"IUnknown", "IUnknown*"}};
+    static const std::map<std::string, std::string> plain{{"bool", "VARIANT_BOOL"},
+                                                          {"short", "int16_t"},
+                                                          {"long", "int32_t"},
+                                                          {"double", "double"},
+                                                          {"string", "BSTR"}};
     if (parameter.type.array) return "SAFEARRAY**";
     std::string type;
     if (const auto found = plain.find(parameter.type.name); found != plain.end())

@@ -6,7 +6,9 @@ namespace generator {
 
 namespace {
 
-const std::set<std::string> kPlainTypes{"bool", "short", "long", "double", "string", "byte", "IUnknown"};
+const std::set<std::string> kPlainTypes{"bool", "short", "long", "double", "string", "byte"};
+/// Interfaces that no description holds.
+const std::set<std::string> kPlatformInterfaces{"IUnknown", "IFormattedIO488"};
 
 Parameter Value(const Member& member, Parameter::Direction direction) {
     return {direction, member.type, "val"};
@@ -93,6 +95,10 @@ const Interface* Resolved::FindInterface(const std::string& name) const {
     return found == interfaces_.end() ? nullptr : found->second.first;
 }
 
+bool Resolved::IsInterface(const std::string& type) const {
+    return FindInterface(type) || kPlatformInterfaces.count(type);
+}
+
 const ItemClass* Resolved::FindItemClass(const std::string& name) const {
     const auto found = itemClasses_.find(name);
     return found == itemClasses_.end() ? nullptr : found->second;
@@ -173,7 +179,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
 
     for (const Parameter& parameter : signature.parameters)
         if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
-            !FindInterface(parameter.type.name) && signature.kind != Signature::Kind::Child)
+            !IsInterface(parameter.type.name) && signature.kind != Signature::Kind::Child)
             fail("there is no type " + parameter.type.name);
     const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
                             member.kind == Member::Kind::Name;

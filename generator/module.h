@@ -30,6 +30,8 @@ public:
     /// Null for the types that the language knows itself, and for interfaces.
     const Enum* FindEnum(const std::string& type) const;
     const Interface* FindInterface(const std::string& name) const;
+    /// Also of those that the platform defines.
+    bool IsInterface(const std::string& type) const;
     const ItemClass* FindItemClass(const std::string& name) const;
     const File& FileOf(const Interface& interface) const;
 

@@ -25,12 +25,20 @@ void WriteHelp(std::ostream& out, const std::string& help, const char* indent) {
     if (!help.empty()) out << indent << "/// " << help << "\n";
 }
 
+/// Result codes are known by their digits.
+std::string ValueText(int32_t value) {
+    if (value > INT16_MIN) return std::to_string(value);
+    char text[20];
+    std::snprintf(text, sizeof text, "HResult(0x%08X)", static_cast<uint32_t>(value));
+    return text;
+}
+
 void WriteEnum(std::ostream& out, const Enum& enumeration) {
     WriteHelp(out, enumeration.help, "");
     out << "enum " << enumeration.name << " : int32_t {\n";
     for (const EnumValue& value : enumeration.values) {
         WriteHelp(out, value.help, "    ");
-        out << "    " << ConstantName(enumeration, value) << " = " << value.number << ",\n";
+        out << "    " << ConstantName(enumeration, value) << " = " << ValueText(value.number) << ",\n";
     }
     out << "};\n\n";
 }
@@ -58,7 +66,7 @@ void WriteDeclarations(std::ostream& out, const Resolved& module, const File& fi
                 const Enum* enumeration = module.FindEnum(parameter.type.name);
                 if (enumeration && !own.count(enumeration->name))
                     declarations.insert("enum " + enumeration->name + " : int32_t;");
-                if (module.FindInterface(parameter.type.name) || signature.kind == Signature::Kind::Child)
+                if (module.IsInterface(parameter.type.name) || signature.kind == Signature::Kind::Child)
                     declarations.insert("struct " + parameter.type.name + ";");
             }
     for (const std::string& declaration : declarations) out << declaration << "\n";

@@ -11,6 +11,25 @@ namespace {
 
 constexpr ErrorMapEntry kMessages[] = {
     {kMaxTimeExceeded, 8, HResult(0x80044217), "Maximum time for operation to complete exceeded: %1"},
+    {kIviClassNotSupported, 9, HResult(0x80044001), "IVI Instrument Class not supported by instrument."},
+    {kEventMethodNotSupported, 10, HResult(0x80044002), "Method %1 not supported for this event."},
+    {kSpecAnMeasureUncalibrated, 52, HResult(0x00042001), "Uncalibrated measurement."},
+    {kSpecAnOverRange, 53, HResult(0x00042002), "Measurement overrange."},
+    {kSpecAnMarkerNotEnabled, 54, HResult(0x80042001), "Marker Not Enabled."},
+    {kSpecAnNotDeltaMarker, 55, HResult(0x80042002), "Not Delta Marker."},
+    {kSpecAnMaxTimeExceeded, 56, HResult(0x80042003), "Max Time Exceeded."},
+    {kLxiAlarmTimeInvalid, 57, HResult(0x80043001), "The alarm time is invalid."},
+    {kLxiEventSourceExists, 58, HResult(0x80043002), "The event source already exists."},
+    {kLxiOutOfEventResources, 59, HResult(0x80043003), "Out of event resources."},
+    {kLxiEventSourceDoesNotExist, 60, HResult(0x80043004), "The specified event source does not exist."},
+    {kLxiEventSourceNotSet, 61, HResult(0x80043005), "The event source has not been specified."},
+    {kLxiInvalidEventSource, 62, HResult(0x80043006), "The specified event source is not valid."},
+    {kLxiAlarmExists, 63, HResult(0x80043007), "The alarm is already a member of the collection."},
+    {kLxiAlarmDoesNotExist, 64, HResult(0x80043008), "The specified alarm has not been defined."},
+    {kLxiWiredOrModeInvalid, 65, HResult(0x80043009),
+     "The event source cannot operate in driven mode while serving as the wired-OR bias."},
+    {kLxiCantRemoveReservedRepeatedCapability, 66, HResult(0x80043010),
+     "The reserved repeated capability cannot be removed from the collection."},
 };
 
 }  // namespace

@@ -2,22 +2,72 @@
 
 #include "framework/bodies.h"
 #include "framework/personality_host.h"
+#include "mervon/host.h"
+#include "platform/visa.h"
 
 namespace mervon {
 
-/// The analyzer driver. Its operations stand behind the members that are more than data.
+/// The analyzer driver. Its operations stand behind the members that are more than data, and take their
+/// arguments.
 class Mervon final : public CPersonalityHost {
 public:
     using CPersonalityHost::CPersonalityHost;
+
+    HRESULT Close() override;
+    /// Whether the instrument has what the LXI members need.
+    bool LxiOptionPresent() const { return lxiOptionPresent_; }
+    /// Waits as a client would do it, so that the trace and errors show the wait.
+    HRESULT WaitAsClient(int32_t maxTimeMilliseconds);
 
     // ---- IMervonPersonality
     HRESULT Personality_Select(BSTR name, IUnknown** personality);
     HRESULT Personality_GetPersonalityNames(SAFEARRAY** names);
 
+    // ---- IMervonStatus
+    HRESULT ConfigureServiceRequest(MervonSRQReasonEnum reason);
+    HRESULT QueryStatusRegister(MervonStatusRegisterEnum which, MervonStatusSubRegisterEnum part,
+                                int32_t* value);
+    HRESULT PrintStatusRegister(MervonStatusRegisterEnum which, MervonStatusSubRegisterEnum part,
+                                int32_t value);
+    HRESULT QuerySerialPoll(int32_t* status);
+
+    // ---- IMervonSystem, IMervonCatalog
+    HRESULT DisableLocalControls();
+    HRESULT EnableLocalControls();
+    HRESULT GetScreenImage(SAFEARRAY** image);
+    HRESULT GetState(SAFEARRAY** state);
+    HRESULT PutState(SAFEARRAY** state);
+    HRESULT WaitForOperationComplete(int32_t maxTimeMilliseconds);
+    HRESULT QuerySerialNumber(BSTR* number);
+    HRESULT QueryTimeoutMilliseconds(int32_t* timeout);
+    HRESULT ApplyTimeoutMilliseconds(int32_t timeout);
+    HRESULT get_DirectIO(IFormattedIO488** io);
+    HRESULT GetInstrPersonalityNames(SAFEARRAY** names);
+
 protected:
+    void OnReset() override { selectedSA_.Reset(); }
+    HRESULT CheckInstrumentOptions() override;
     int32_t GetDisableTimeout() const override { return 20000; }
     int32_t GetResetTimeout() const override { return 20000; }
     int32_t GetSelfTestTimeout() const override { return 60000; }
+
+private:
+    /// The driver as its clients see it: a call through it is traced and reported as a member of its own.
+    template <class Interface>
+    ComPtr<Interface> AsClient() {
+        ComPtr<Interface> self;
+        QueryInterface(Interface::Iid, self.OutVoid());
+        return self;
+    }
+
+    /// Reports why there is none: only GPIB locks front panels.
+    HRESULT FindGpib(std::string_view member, ComPtr<IGpib>& gpib);
+    HRESULT ReadScreenImage(std::string_view query, SAFEARRAY** image);
+
+    /// The personality named "SA" while it is the selected one: it is asked for with every call of the class
+    /// interfaces.
+    ComPtr<IUnknown> selectedSA_;
+    bool lxiOptionPresent_ = false;
 };
 
 }  // namespace mervon

@@ -5,16 +5,10 @@
 
 #include "platform/error.h"
 #include "platform/module.h"
-#include "platform/store.h"
 
 namespace {
 
 constexpr int kUsageError = 2;
-
-SoftwareModuleEntry Personality(const char* module, const char* name) {
-    return {module,
-            {{"PersonalityID", module}, {"PersonalityName", name}, {"SupportedPersonalityHosts", "Mervon"}}};
-}
 
 std::string Describe(HRESULT hr) {
     if (const std::string text = TakeErrorText(); !text.empty()) return text;
@@ -35,17 +29,6 @@ bool Apply(const std::string& path, bool unregister) {
     return false;
 }
 
-/// The host finds its settings and its personalities through the store.
-bool ListDrivers() {
-    SetErrorInfo(0, nullptr);
-    const SoftwareModuleEntry drivers[] = {
-        {"Mvr", {}}, Personality("MervonWCDMA", "WCDMA"), Personality("MervonEdgeGSM", "EdgeGSM")};
-    const HRESULT hr = AddSoftwareModules(drivers);
-    if (SUCCEEDED(hr)) return true;
-    std::cerr << "mervon-register: " << Describe(hr) << "\n";
-    return false;
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -59,6 +42,5 @@ int main(int count, char** arguments) {
     }
     bool allDone = true;
     for (const std::string& module : modules) allDone = Apply(module, unregister) && allDone;
-    if (allDone && !unregister) allDone = ListDrivers();
     return allDone ? 0 : 1;
 }

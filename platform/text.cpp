@@ -113,6 +113,13 @@ double NoNumber() {
     return std::numeric_limits<double>::quiet_NaN();
 }
 
+std::string UpperCase(std::string_view text) {
+    std::string upper(text);
+    for (char& c : upper)
+        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 32);
+    return upper;
+}
+
 bool EqualIgnoringCase(std::string_view left, std::string_view right) {
     const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
     if (left.size() != right.size()) return false;

@@ -23,6 +23,7 @@ std::optional<int64_t> ParseInteger(std::string_view text);
 /// What a real reads as when the instrument's reply holds no number: a quiet NaN.
 double NoNumber();
 
-/// ASCII only: names and keywords are ASCII.
+// ASCII only: names and keywords are ASCII.
+std::string UpperCase(std::string_view text);
 bool EqualIgnoringCase(std::string_view left, std::string_view right);
 std::string_view Trim(std::string_view text);

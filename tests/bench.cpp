@@ -1,19 +1,27 @@
 #include "tests/bench.h"
 
 #include "platform/module.h"
+#include "tests/fresh_home.h"
 
 namespace {
 
-void Install(const char* driver) {
-    Module module;
-    EXPECT_EQ(module.Load(driver), S_OK) << TakeErrorText();
-    EXPECT_EQ(module.Register(), S_OK) << TakeErrorText();
+/// Once for the whole program, in a state directory of its own.
+void InstallDrivers() {
+    static const FreshHome home;
+    static const bool installed = [] {
+        for (const char* driver : {DRIVERS}) {
+            Module module;
+            if (FAILED(module.Load(driver)) || FAILED(module.Register())) return false;
+        }
+        return true;
+    }();
+    EXPECT_TRUE(installed) << TakeErrorText();
 }
 
 }  // namespace
 
 Bench::Bench(std::string_view model, Mode mode, std::string_view setup) {
-    for (const char* driver : {DRIVERS}) Install(driver);
+    InstallDrivers();
     analyzer.Answer("*IDN?", "Tarvik Technologies," + std::string(model) + ",MY00000001,A.01.02");
     EXPECT_EQ(CoCreateInstance(CLSID_Mervon, nullptr, CLSCTX_ALL, IMervon::Iid, host.OutVoid()), S_OK)
         << TakeErrorText();
@@ -32,10 +40,11 @@ Bench::~Bench() {
 }
 
 std::string Bench::Sent(HRESULT result) {
-    std::string sent;
-    for (const std::string& message : analyzer.TakeReceived())
-        sent += sent.empty() ? message : "\n" + message;
-    return FAILED(result) ? TakeErrorText() : sent;
+    Messages lines = analyzer.TakeReceived();
+    if (FAILED(result)) lines.push_back(TakeErrorText());
+    std::string text;
+    for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
+    return text;
 }
 
 ComPtr<IUnknown> Bench::SelectPersonality(std::string_view name) {

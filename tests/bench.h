@@ -9,7 +9,6 @@
 #include "platform/error.h"
 #include "platform/owned.h"
 #include "tests/analyzer/analyzer.h"
-#include "tests/fresh_home.h"
 
 // One model of each family
 inline constexpr std::string_view kHvk = "K2359T";
@@ -46,13 +45,9 @@ public:
     }
 
     /// What came of a call, which stands in the argument: the messages that it sent, each on a line of its
-    /// own, or the error's text when it failed.
+    /// own, then the error's text when it failed.
     std::string Sent(HRESULT result);
 
-private:
-    const FreshHome home_;
-
-public:
     Analyzer analyzer;
     ComPtr<IMervon> host;
 

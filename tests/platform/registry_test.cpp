@@ -93,25 +93,6 @@ TEST_F(RegistryTest, ModulesAreFoundFromRegistrationToRemoval) {
     EXPECT_EQ(ModuleNameOf(TestClass("ModuleA")), "(none)");
 }
 
-TEST_F(RegistryTest, TheToolListsTheDriversInTheConfigurationStore) {
-    ASSERT_EQ(RunTool(TEST_MODULE_A).first, 0);
-    EXPECT_EQ(ReadFile(home_.Path() / "IviConfigurationStore.xml"), R"(<?xml version="1.0"?>
-<IviConfigurationStore>
-    <SoftwareModule Name="Mvr" />
-    <SoftwareModule Name="MervonWCDMA">
-        <String Name="PersonalityID" Value="MervonWCDMA" />
-        <String Name="PersonalityName" Value="WCDMA" />
-        <String Name="SupportedPersonalityHosts" Value="Mervon" />
-    </SoftwareModule>
-    <SoftwareModule Name="MervonEdgeGSM">
-        <String Name="PersonalityID" Value="MervonEdgeGSM" />
-        <String Name="PersonalityName" Value="EdgeGSM" />
-        <String Name="SupportedPersonalityHosts" Value="Mervon" />
-    </SoftwareModule>
-</IviConfigurationStore>
-)");
-}
-
 TEST_F(RegistryTest, AModuleStartsOnceHoweverOftenItIsUsed) {
     Module module;
     ASSERT_EQ(module.Load(TEST_MODULE_A), S_OK);

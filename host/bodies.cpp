@@ -1,0 +1,79 @@
+#include "host/bodies.h"
+
+#include "framework/bodies.h"
+#include "host/mervon.h"
+#include "records/host.h"
+
+namespace mervon {
+
+namespace {
+
+std::string WithoutQuotes(std::string text) {
+    std::erase(text, '"');
+    return text;
+}
+
+/// Other modes than spectrum analysis have no title.
+HRESULT CheckTitleMode(Call& call) {
+    std::string mode;
+    call.IO().InstrQuery("INST:SEL?", &mode, 256);
+    if (mode.find("SA") != std::string::npos) return S_OK;
+    return call.Errors().ReportError(Message::ModelNotSupported, {call.member.name});
+}
+
+}  // namespace
+
+HRESULT SendAndWait(Call& call) {
+    if (call.Simulating()) return S_OK;
+    HRESULT hr = call.IO().InstrPrintCommandNoPoll();
+    if (SUCCEEDED(hr)) hr = static_cast<Mervon&>(call.Root()).WaitAsClient(call.Number(0));
+    return SUCCEEDED(hr) && call.member.polls ? call.IO().PollInstrumentErrors() : hr;
+}
+
+HRESULT UseStateRegister(Call& call) {
+    const std::string identifier = call.In<std::string>(0);
+    if (identifier.empty() || identifier.find_first_not_of("0123456789") != std::string::npos)
+        return call.InvalidValue(0);
+    return SendAndWait(call);
+}
+
+HRESULT QueryCalibrationAuto(Call& call) {
+    if (call.Family() != JWN) return QueryValue(call);
+    int32_t on = 0;
+    const HRESULT hr = call.IO().InstrQueryf(call.Command(), &on);
+    if (SUCCEEDED(hr)) call.Out<int32_t>(0) = on == 1 ? MervonCalibrationAutoOn : MervonCalibrationAutoOff;
+    return hr;
+}
+
+HRESULT QueryOutputEnabled(Call& call) {
+    if (call.Family() != ZCU) return QueryValue(call);
+    std::string reply;
+    const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 256);
+    call.Out<VARIANT_BOOL>(0) = reply == "ON" ? VARIANT_TRUE : VARIANT_FALSE;
+    return hr;
+}
+
+HRESULT QueryUnquotedText(Call& call) {
+    std::string reply;
+    const HRESULT hr = call.IO().InstrQueryCommand(&reply, 1024);
+    call.Out<BSTR>(0) = Bstr(WithoutQuotes(std::string(Trim(reply)))).Detach();
+    return hr;
+}
+
+/// Only what stands before the first comma is the title.
+HRESULT QueryTitle(Call& call) {
+    if (const HRESULT hr = CheckTitleMode(call); FAILED(hr)) return hr;
+    std::string reply;
+    const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 255);
+    const std::string texts = WithoutQuotes(reply);
+    const size_t start = std::min(texts.find_first_not_of(','), texts.size());
+    call.Out<BSTR>(0) = Bstr(texts.substr(start, texts.find(',', start) - start)).Detach();
+    return hr;
+}
+
+HRESULT WriteTitle(Call& call) {
+    const HRESULT hr = CheckTitleMode(call);
+    return SUCCEEDED(hr) ? call.Send() : hr;
+}
+
+}  // namespace mervon

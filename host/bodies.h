@@ -1,0 +1,21 @@
+#pragma once
+
+#include "framework/call.h"
+
+namespace mervon {
+
+// What the host's members do beyond data, where the plain query or command is part of it.
+
+/// Sends the command and waits until the instrument has done it. Constant: the time to wait, in milliseconds.
+HRESULT SendAndWait(Call& call);
+/// The same for a numbered register of the instrument that the client names.
+HRESULT UseStateRegister(Call& call);
+
+HRESULT QueryCalibrationAuto(Call& call);
+HRESULT QueryOutputEnabled(Call& call);
+/// Text without the quotes and blanks that the instrument may put around it.
+HRESULT QueryUnquotedText(Call& call);
+HRESULT QueryTitle(Call& call);
+HRESULT WriteTitle(Call& call);
+
+}  // namespace mervon

@@ -1,0 +1,96 @@
+#include <algorithm>
+
+#include "framework/buffers.h"
+#include "framework/visa_provider.h"
+#include "host/mervon.h"
+#include "host/messages.h"
+
+namespace mervon {
+
+namespace {
+
+constexpr int32_t kShortestTimeout = 100;
+
+}  // namespace
+
+/// Closing the connection first ends the wait of every thread that is still in a personality's member.
+HRESULT Mervon::Close() {
+    selectedSA_.Reset();
+    if (const ComPtr<IVisaSession> session = Provider().Session()) session->Close();
+    return CPersonalityHost::Close();
+}
+
+HRESULT Mervon::CheckInstrumentOptions() {
+    const bool needsOption = Model() == "R5372W";
+    lxiOptionPresent_ = Family() == TRB;
+    if (flags.Simulate || !(needsOption || lxiOptionPresent_)) return S_OK;
+
+    std::string options;
+    const HRESULT hr = IO().InstrQuery("*OPT?", &options, 256);
+    options = UpperCase(options);
+    const auto has = [&](std::string_view option) { return options.find(option) != std::string::npos; };
+    lxiOptionPresent_ = lxiOptionPresent_ && has("QZT");
+    if (needsOption && !has("W57") && !has("W58"))
+        return Errors().ReportError(Message::IoGeneral,
+                                    {"Missing option: R5372W requires option W57 or W58"});
+    return hr;
+}
+
+// ---- Personalities
+
+HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
+    const std::string wanted = Utf8(name);
+    const bool isSA = wanted == "SA";
+    if (isSA && selectedSA_) {
+        *personality = ComPtr(selectedSA_).Detach();
+        return S_OK;
+    }
+    selectedSA_.Reset();
+    if (isSA && IsCurrentModelInFamily(ZCU))
+        return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
+
+    ComPtr<IUnknown> selected;
+    HRESULT hr = ActivatePersonality(wanted, selected.Out());
+    if (SUCCEEDED(hr)) hr = WaitAsClient(5000);
+    if (FAILED(hr)) return hr;
+    if (isSA) selectedSA_ = selected;
+    *personality = selected.Detach();
+    return hr;
+}
+
+HRESULT Mervon::Personality_GetPersonalityNames(SAFEARRAY** names) {
+    *names = ArrayOfTexts(PersonalityNames()).Detach().parray;
+    return S_OK;
+}
+
+// ---- Waiting and time-outs
+
+HRESULT Mervon::WaitAsClient(int32_t maxTimeMilliseconds) {
+    return AsClient<IMervonSystem>()->WaitForOperationComplete(maxTimeMilliseconds);
+}
+
+HRESULT Mervon::WaitForOperationComplete(int32_t maxTimeMilliseconds) {
+    if (flags.Simulate) return S_OK;
+    int32_t complete = 0;
+    const int32_t timeout = std::max(maxTimeMilliseconds, kShortestTimeout);
+    const HRESULT hr = IO().InstrQuery("*OPC?", &complete, timeout, false);
+    if (SUCCEEDED(hr)) return hr;
+    IO().DeviceClear();
+    return Errors().ReportError(kMaxTimeExceeded, {"WaitForOperationComplete"});
+}
+
+HRESULT Mervon::QueryTimeoutMilliseconds(int32_t* timeout) {
+    return IO().GetIOTimeout(timeout);
+}
+
+HRESULT Mervon::ApplyTimeoutMilliseconds(int32_t timeout) {
+    return IO().SetIOTimeout(std::max(timeout, kShortestTimeout));
+}
+
+HRESULT Mervon::get_DirectIO(IFormattedIO488** io) {
+    if (flags.Simulate)
+        return Errors().ReportError(Message::IoGeneral, {"Direct I/O not available while Simulating"});
+    return Provider().GetFormattedIO(io);
+}
+
+}  // namespace mervon
