@@ -2,16 +2,10 @@
 
 #include "framework/bodies.h"
 #include "host/mervon.h"
-#include "records/host.h"
 
 namespace mervon {
 
 namespace {
-
-std::string WithoutQuotes(std::string text) {
-    std::erase(text, '"');
-    return text;
-}
 
 /// Other modes than spectrum analysis have no title.
 HRESULT CheckTitleMode(Call& call) {
@@ -56,19 +50,15 @@ HRESULT QueryOutputEnabled(Call& call) {
 HRESULT QueryUnquotedText(Call& call) {
     std::string reply;
     const HRESULT hr = call.IO().InstrQueryCommand(&reply, 1024);
-    call.Out<BSTR>(0) = Bstr(WithoutQuotes(std::string(Trim(reply)))).Detach();
+    std::string text(Trim(reply));
+    std::erase(text, '"');
+    call.Out<BSTR>(0) = Bstr(text).Detach();
     return hr;
 }
 
-/// Only what stands before the first comma is the title.
 HRESULT QueryTitle(Call& call) {
-    if (const HRESULT hr = CheckTitleMode(call); FAILED(hr)) return hr;
-    std::string reply;
-    const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 255);
-    const std::string texts = WithoutQuotes(reply);
-    const size_t start = std::min(texts.find_first_not_of(','), texts.size());
-    call.Out<BSTR>(0) = Bstr(texts.substr(start, texts.find(',', start) - start)).Detach();
-    return hr;
+    const HRESULT hr = CheckTitleMode(call);
+    return SUCCEEDED(hr) ? QueryQuoted(call) : hr;
 }
 
 HRESULT WriteTitle(Call& call) {

@@ -1,5 +1,4 @@
 #include "host/mervon.h"
-#include "records/host.h"
 
 namespace mervon {
 
@@ -58,9 +57,13 @@ std::string_view CommandOf(int32_t which, int32_t part) {
 }
 
 HRESULT RefusePart(CErrorManager& errors, std::string_view member, int32_t part) {
-    const std::string_view name = MervonStatusSubRegisterEnumCommands.ConstantOf(part);
-    return name.empty() ? errors.ReportInvalidValueError(member, "SubRegister", part)
-                        : errors.ReportInvalidValueError(member, "SubRegister", name);
+    constexpr std::string_view names[] = {"MervonStatusSubRegisterCondition",
+                                          "MervonStatusSubRegisterNegativeTransition",
+                                          "MervonStatusSubRegisterPositiveTransition",
+                                          "MervonStatusSubRegisterEvent", "MervonStatusSubRegisterEnable"};
+    if (part < 0 || part >= std::ssize(names))
+        return errors.ReportInvalidValueError(member, "SubRegister", part);
+    return errors.ReportInvalidValueError(member, "SubRegister", names[part]);
 }
 
 }  // namespace
