@@ -21,6 +21,9 @@ HRESULT CorrectionLoss(Call& call);
 ///     rw double ElectronicAttenuation  get "SENS:POW:EATT?"  put ":SENSe:POWer:EATTenuation %.15g"  own body
 ///     WriteAttenuation
 HRESULT WriteAttenuation(Call& call);
+/// Sends the brightness of the screen, but no more than 100.
+///     rw double BacklightIntensity  ":DISPlay:BACKlight:INTensity"  own  put body WriteIntensity
+HRESULT WriteIntensity(Call& call);
 
 /// Refuses a property that no EDGE/GSM instrument has.
 ///     rw bool Align  body NotSupported

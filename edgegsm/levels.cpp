@@ -3,6 +3,15 @@
 
 namespace mervon {
 
+namespace {
+
+HRESULT SendAtMost(double most, Call& call) {
+    if (!(call.In<double>(0) > most)) return call.Send();
+    return call.Send(Format(*call.member.command.FindModelEntry(call.Family()), most));
+}
+
+}  // namespace
+
 HRESULT CorrectionLoss(Call& call) {
     const bool writes = call.member.kind == Kind::Put;
     if (call.Family() != JWN) return writes ? WriteValue(call) : QueryValue(call);
@@ -23,10 +32,13 @@ HRESULT CorrectionLoss(Call& call) {
 
 HRESULT WriteAttenuation(Call& call) {
     constexpr double most = 24;
-    if (call.In<double>(0) <= most) return WriteValue(call);
-    const HRESULT hr = call.Send(Format(*call.member.command.FindModelEntry(call.Family()), most));
-    if (SUCCEEDED(hr)) call.Errors().ReportError(kAttenuationClipped);
+    const HRESULT hr = SendAtMost(most, call);
+    if (SUCCEEDED(hr) && call.In<double>(0) > most) call.Errors().ReportError(kAttenuationClipped);
     return hr;
+}
+
+HRESULT WriteIntensity(Call& call) {
+    return SendAtMost(100, call);
 }
 
 }  // namespace mervon
