@@ -22,6 +22,7 @@ union Argument {
     Argument(double value) : real(value) {}
     Argument(VARIANT_BOOL value) : boolean(value) {}
     Argument(BSTR value) : text(value) {}
+    Argument(SAFEARRAY* value) = delete;
     template <class T>
     Argument(T* value) : out(value) {}
 };

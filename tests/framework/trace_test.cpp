@@ -97,6 +97,7 @@ TEST_F(TraceTest, ValuesReadAsTheirTypesSay) {
     const bool flag = true;
     const std::string reply = "OK";
     IUnknown* object = nullptr;
+    SAFEARRAY* list = array.Get().parray;
     const struct {
         TraceParamRecord record;
         std::string_view text;
@@ -115,8 +116,7 @@ TEST_F(TraceTest, ValuesReadAsTheirTypesSay) {
         {TraceParamOut<int32_t>("p", nullptr), "Value='(unknown)'"},
         {ParameterRecord({"p", Type::Bool, Direction::In}, VARIANT_TRUE), "Value='-1'"},
         {ParameterRecord({"p", Type::Double, Direction::In}, -2.5), "Value='-2.5'"},
-        {ParameterRecord({"p", Type::StringArray, Direction::In}, array.Get().parray),
-         "NumDims='1' DimSizes='2'"},
+        {ParameterRecord({"p", Type::StringArray, Direction::In}, &list), "NumDims='1' DimSizes='2'"},
         {ParameterRecord({"p", Type::Interface, Direction::Out}, &object), "Value='(interface)'"},
     };
     for (const auto& [record, text] : cases) {
