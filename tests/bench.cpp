@@ -23,6 +23,8 @@ void InstallDrivers() {
 Bench::Bench(std::string_view model, Mode mode, std::string_view setup) {
     InstallDrivers();
     analyzer.Answer("*IDN?", "Tarvik Technologies," + std::string(model) + ",MY00000001,A.01.02");
+    analyzer.Answer("INST:SEL?", "SA");
+    analyzer.Answer("INST:CAT?", "\"SA 1,BASIC 8,WCDMA 9,EDGEGSM 13\"");
     EXPECT_EQ(CoCreateInstance(CLSID_Mervon, nullptr, CLSCTX_ALL, IMervon::Iid, host.OutVoid()), S_OK)
         << TakeErrorText();
 

@@ -1,13 +1,114 @@
+#include "platform/file.h"
+#include "platform/state.h"
 #include "tests/bench.h"
 
 namespace {
 
-TEST(PersonalitySelection, SwitchesTheInstrumentsMode) {
+/// What `Select` sends and gives.
+struct Selection {
+    std::string sent;
+    ComPtr<IUnknown> personality;
+};
+
+Selection Select(Bench& bench, std::string_view name) {
+    Selection selection;
+    const HRESULT hr =
+        bench.Host<IMervonPersonality>()->Select(Bstr(name).Get(), selection.personality.Out());
+    selection.sent = bench.Sent(hr);
+    return selection;
+}
+
+TEST(HostPersonalities, AreSelectedByNameAndWaitedFor) {
     Bench bench;
-    const auto selector = bench.Host<IMervonPersonality>();
-    ComPtr<IUnknown> edgeGsm;
-    EXPECT_EQ(bench.Sent(selector->Select(Bstr("EdgeGSM").Get(), edgeGsm.Out())), "INST:SEL EDGEGSM\n*OPC?");
-    EXPECT_TRUE(edgeGsm);
+    const Selection edgeGsm = Select(bench, "EdgeGSM");
+    EXPECT_EQ(edgeGsm.sent, "INST:SEL EDGEGSM\n*OPC?");
+    EXPECT_TRUE(edgeGsm.personality);
+    EXPECT_EQ(Select(bench, "WCDMA").sent, "INST:CAT?\nINST:SEL?\nINST:SEL WCDMA\n*OPC?");
+    for (const std::string_view unknown : {"edgegsm", "SA", ""}) {
+        const Selection none = Select(bench, unknown);
+        EXPECT_EQ(none.sent, "Mervon: Personality is not installed.");
+        EXPECT_FALSE(none.personality);
+    }
+}
+
+TEST(HostPersonalities, AreListed) {
+    Bench bench(kHvk, kSimulated);
+    const Variant names(VT_BSTR,
+                        Get(bench.Host<IMervonPersonality>(), &IMervonPersonality::GetPersonalityNames));
+    std::vector<std::string> texts;
+    for (const BSTR name : Elements<BSTR>(names.Get().parray)) texts.push_back(Utf8(name));
+    EXPECT_EQ(texts, (std::vector<std::string>{"EdgeGSM", "WCDMA"}));
+}
+
+TEST(HostPersonalities, OneThatDoesNotSettleIsNotGiven) {
+    Bench bench;
+    bench.analyzer.Answer("*OPC?", HangUp());
+    const Selection selection = Select(bench, "EdgeGSM");
+    EXPECT_EQ(selection.sent,
+              "INST:SEL EDGEGSM\n*OPC?\n"
+              "Mervon: Maximum time for operation to complete exceeded: WaitForOperationComplete");
+    EXPECT_FALSE(selection.personality);
+}
+
+/// The personality named "SA" is no part of this system: an installed one takes its name.
+class PersonalitySA : public testing::Test {
+protected:
+    PersonalitySA() { Rename("\"EdgeGSM\"", "\"SA\""); }
+    ~PersonalitySA() override { Rename("\"SA\"", "\"EdgeGSM\""); }
+
+    static constexpr auto kSelected = "INST:SEL EDGEGSM\n*OPC?";
+
+private:
+    static void Rename(const std::string& from, const std::string& to) {
+        const Bench installed(kHvk, kSimulated);
+        const auto store = StateFile("IviConfigurationStore.xml");
+        std::string text = ReadFile(store);
+        text.replace(text.find(from), from.size(), to);
+        ReplaceFile(store, text);
+    }
+};
+
+TEST_F(PersonalitySA, IsHeldUntilAnotherIsSelected) {
+    Bench bench;
+    const Selection first = Select(bench, "SA");
+    EXPECT_EQ(first.sent, kSelected);
+    const Selection second = Select(bench, "SA");
+    EXPECT_EQ(second.sent, "");
+    EXPECT_EQ(second.personality.Get(), first.personality.Get());
+    Select(bench, "WCDMA");
+    EXPECT_EQ(Select(bench, "SA").sent, kSelected);
+}
+
+TEST_F(PersonalitySA, IsSelectedAgainAfterResetAndClose) {
+    Bench bench;
+    const auto utility = bench.Host<IIviDriverUtility>();
+    bench.analyzer.Answer("*RST;*OPC?", "1");
+    Select(bench, "SA");
+    EXPECT_EQ(utility->Reset(), S_OK);
+    bench.analyzer.TakeReceived();
+    EXPECT_EQ(Select(bench, "SA").sent, kSelected);
+
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    EXPECT_EQ(
+        bench.host->Initialize(Bstr(bench.analyzer.Resource()).Get(), VARIANT_FALSE, VARIANT_FALSE, nullptr),
+        S_OK);
+    bench.analyzer.TakeReceived();
+    EXPECT_EQ(Select(bench, "SA").sent, kSelected);
+}
+
+TEST_F(PersonalitySA, IsNotHeldWhenItDidNotSettle) {
+    Bench bench;
+    bench.analyzer.AnswerInTurn("*OPC?", {HangUp(), "1"});
+    EXPECT_FALSE(Select(bench, "SA").personality);
+    const Selection again = Select(bench, "SA");
+    EXPECT_EQ(again.sent, kSelected);
+    EXPECT_TRUE(again.personality);
+}
+
+TEST_F(PersonalitySA, IsRefusedWhereTheInstrumentHasNone) {
+    Bench bench(kZcu);
+    EXPECT_EQ(Select(bench, "SA").sent,
+              "Mervon: Instrument model does not support this feature: Personality_Select(\"SA\").");
 }
 
 }  // namespace

@@ -1,0 +1,53 @@
+#include "tests/bench.h"
+
+namespace {
+
+/// Walks from the root to every interface; what is reached is the same object.
+void WalkFrom(const ComPtr<IMervon3>& root) {
+    const auto identity = root.As<IUnknown>();
+    const auto isRoot = [&](const auto& reached) {
+        return reached.template As<IUnknown>().Get() == identity.Get();
+    };
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_DriverOperation)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_Identity)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_Utility)));
+    EXPECT_TRUE(isRoot(Get(Get(root, &IMervon3::get_Display), &IMervonDisplay::get_Annotation)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_Status)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_System)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_Calibration)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_HardCopy)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_RefOscillator)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_Catalog)));
+    EXPECT_TRUE(isRoot(Get(root, &IMervon3::get_System2)));
+}
+
+TEST(HostObjectModel, LeadsToEveryInterface) {
+    for (const Mode mode : {kLive, kSimulated}) {
+        Bench bench(kTrb, mode);
+        const auto root = bench.Host<IMervon3>();
+        WalkFrom(root);
+        EXPECT_TRUE(Get(root, &IMervon3::get_Personality));
+        EXPECT_EQ(bench.analyzer.Received(), Messages{});
+    }
+}
+
+TEST(HostObjectModel, IsThereBeforeAndAfterASession) {
+    Bench bench;
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    const auto root = bench.Host<IMervon3>();
+    WalkFrom(root);
+    EXPECT_EQ(Get(root.As<IIviDriverIdentity>(), &IIviDriverIdentity::get_Identifier), "Mervon");
+    ComPtr<IMervonPersonality> personality;
+    EXPECT_EQ(bench.Sent(root->get_Personality(personality.Out())),
+              "Mervon: A connection to the instrument has not been established.");
+}
+
+TEST(HostObjectModel, OldAndNewInterfacesAreOne) {
+    Bench bench(kHvk, kSimulated);
+    EXPECT_EQ(static_cast<IUnknown*>(bench.Host<IMervon>().Get()), bench.Host<IMervon3>().Get());
+    EXPECT_EQ(static_cast<IUnknown*>(bench.Host<IMervonSystem>().Get()), bench.Host<IMervonSystem2>().Get());
+    EXPECT_EQ(static_cast<IUnknown*>(bench.Host<IIviComponentIdentity>().Get()),
+              bench.Host<IIviDriverIdentity>().Get());
+}
+
+}  // namespace
