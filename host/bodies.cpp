@@ -31,7 +31,7 @@ HRESULT UseStateRegister(Call& call) {
     return SendAndWait(call);
 }
 
-HRESULT QueryCalibrationAuto(Call& call) {
+HRESULT QueryCommandCalibrationAuto(Call& call) {
     if (call.Family() != JWN) return QueryValue(call);
     int32_t on = 0;
     const HRESULT hr = call.IO().InstrQueryf(call.Command(), &on);
@@ -39,7 +39,7 @@ HRESULT QueryCalibrationAuto(Call& call) {
     return hr;
 }
 
-HRESULT QueryOutputEnabled(Call& call) {
+HRESULT QueryCommandOutputEnabled(Call& call) {
     if (call.Family() != ZCU) return QueryValue(call);
     std::string reply;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 256);
@@ -47,7 +47,7 @@ HRESULT QueryOutputEnabled(Call& call) {
     return hr;
 }
 
-HRESULT QueryUnquotedText(Call& call) {
+HRESULT QueryCommandMeasurementName(Call& call) {
     std::string reply;
     const HRESULT hr = call.IO().InstrQueryCommand(&reply, 1024);
     std::string text(Trim(reply));
@@ -56,12 +56,12 @@ HRESULT QueryUnquotedText(Call& call) {
     return hr;
 }
 
-HRESULT QueryTitle(Call& call) {
+HRESULT QueryDisplayText(Call& call) {
     const HRESULT hr = CheckTitleMode(call);
     return SUCCEEDED(hr) ? QueryQuoted(call) : hr;
 }
 
-HRESULT WriteTitle(Call& call) {
+HRESULT PrintDisplayText(Call& call) {
     const HRESULT hr = CheckTitleMode(call);
     return SUCCEEDED(hr) ? call.Send() : hr;
 }

@@ -11,11 +11,11 @@ HRESULT SendAndWait(Call& call);
 /// The same for a numbered register of the instrument that the client names.
 HRESULT UseStateRegister(Call& call);
 
-HRESULT QueryCalibrationAuto(Call& call);
-HRESULT QueryOutputEnabled(Call& call);
+HRESULT QueryCommandCalibrationAuto(Call& call);
+HRESULT QueryCommandOutputEnabled(Call& call);
 /// Text without the quotes and blanks that the instrument may put around it.
-HRESULT QueryUnquotedText(Call& call);
-HRESULT QueryTitle(Call& call);
-HRESULT WriteTitle(Call& call);
+HRESULT QueryCommandMeasurementName(Call& call);
+HRESULT QueryDisplayText(Call& call);
+HRESULT PrintDisplayText(Call& call);
 
 }  // namespace mervon

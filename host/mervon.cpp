@@ -32,6 +32,14 @@ constexpr ErrorMapEntry kMessages[] = {
      "The reserved repeated capability cannot be removed from the collection."},
 };
 
+constexpr GUID IviCategory(uint32_t number) {
+    return {number, 0xA398, 0x11D4, {0xBA, 0x58, 0x00, 0x00, 0x64, 0x65, 0x73, 0x74}};
+}
+
+/// IVI drivers are found by the public ones; the last is that of hosts for personalities.
+constexpr GUID kCategories[] = {IviCategory(0x47ED5152), IviCategory(0x47ED5158), IviCategory(0x47ED515C),
+                                GuidFromName("CATID_PersonalityHost")};
+
 }  // namespace
 
 const Deliverable& ThisDeliverable() {
@@ -50,6 +58,7 @@ const Deliverable& ThisDeliverable() {
         .defaultModel = "K2359T",
         .moduleFile = "Mervon.DLL",
         .softwareModules = {{"Mvr", {}}},
+        .categories = kCategories,
         .models = SupportedModelTable(kSupportedModels),
         .messages = kMessages,
         .firstIviMessage = 11,

@@ -45,7 +45,7 @@ public:
     HRESULT GetInstrPersonalityNames(SAFEARRAY** names);
 
 protected:
-    void OnReset() override { selectedSA_.Reset(); }
+    void OnReset() override { selectedSAPersonality_.Reset(); }
     HRESULT CheckInstrumentOptions() override;
     int32_t GetDisableTimeout() const override { return 20000; }
     int32_t GetResetTimeout() const override { return 20000; }
@@ -60,13 +60,13 @@ private:
         return self;
     }
 
-    /// Reports why there is none: only GPIB locks front panels.
-    HRESULT FindGpib(std::string_view member, ComPtr<IGpib>& gpib);
+    /// `refusal` goes into the error where the connection is no GPIB.
+    HRESULT FindGpib(std::string_view refusal, ComPtr<IGpib>& gpib);
     HRESULT ReadScreenImage(std::string_view query, SAFEARRAY** image);
 
     /// The personality named "SA" while it is the selected one: it is asked for with every call of the class
     /// interfaces.
-    ComPtr<IUnknown> selectedSA_;
+    ComPtr<IUnknown> selectedSAPersonality_;
     bool lxiOptionPresent_ = false;
 };
 

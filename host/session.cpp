@@ -15,7 +15,7 @@ constexpr int32_t kShortestTimeout = 100;
 
 /// Closing the connection first ends the wait of every thread that is still in a personality's member.
 HRESULT Mervon::Close() {
-    selectedSA_.Reset();
+    selectedSAPersonality_.Reset();
     if (const ComPtr<IVisaSession> session = Provider().Session()) session->Close();
     return CPersonalityHost::Close();
 }
@@ -41,11 +41,11 @@ HRESULT Mervon::CheckInstrumentOptions() {
 HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     const std::string wanted = Utf8(name);
     const bool isSA = wanted == "SA";
-    if (isSA && selectedSA_) {
-        *personality = ComPtr(selectedSA_).Detach();
+    if (isSA && selectedSAPersonality_) {
+        *personality = ComPtr(selectedSAPersonality_).Detach();
         return S_OK;
     }
-    selectedSA_.Reset();
+    selectedSAPersonality_.Reset();
     if (isSA && IsCurrentModelInFamily(ZCU))
         return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
 
@@ -53,7 +53,7 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     HRESULT hr = ActivatePersonality(wanted, selected.Out());
     if (SUCCEEDED(hr)) hr = WaitAsClient(5000);
     if (FAILED(hr)) return hr;
-    if (isSA) selectedSA_ = selected;
+    if (isSA) selectedSAPersonality_ = selected;
     *personality = selected.Detach();
     return hr;
 }

@@ -28,24 +28,32 @@ HRESULT ControlRemoteEnable(IGpib& gpib, int32_t mode) {
     return hr == VISA_E_NOT_SUPPORTED ? S_OK : hr;
 }
 
+/// Most instruments give an image of their screen only by way of a file of their own.
+struct ScreenFile {
+    std::string_view store, read, remove;
+};
+constexpr ScreenFile kPngFile{"MMEM:STOR:SCR 'D:\\SCREEN.PNG'", "MMEM:DATA? 'D:\\SCREEN.PNG'",
+                              "MMEM:DEL 'D:\\SCREEN.PNG'"};
+constexpr ScreenFile kGifFile{"MMEM:STOR:SCR 'C:\\SCREEN.GIF'", "MMEM:DATA? 'C:\\SCREEN.GIF'",
+                              "MMEM:DEL 'C:\\SCREEN.GIF'"};
+
 }  // namespace
 
 // ---- Front panel
 
-HRESULT Mervon::FindGpib(std::string_view member, ComPtr<IGpib>& gpib) {
+HRESULT Mervon::FindGpib(std::string_view refusal, ComPtr<IGpib>& gpib) {
     const ComPtr<IVisaSession> session = Provider().Session();
     if (!session) return Errors().ReportError(Message::NotInitialized);
     gpib = session.As<IGpib>();
-    if (gpib) return S_OK;
-    const std::string reason = std::string(member) + ", Interface not supported, GPIB only";
-    return Errors().ReportError(Message::MethodNotSupported, {reason});
+    return gpib ? S_OK : Errors().ReportError(Message::MethodNotSupported, {refusal});
 }
 
 HRESULT Mervon::DisableLocalControls() {
     if (flags.Simulate) return S_OK;
     ComPtr<IGpib> gpib;
-    if (const HRESULT hr = FindGpib("DisableLocalControls", gpib); FAILED(hr)) return hr;
-    HRESULT hr = ControlRemoteEnable(*gpib.Get(), kAssertAndLockOut);
+    HRESULT hr = FindGpib("DisableLocalControls, Interface not supported, GPIB only", gpib);
+    if (FAILED(hr)) return hr;
+    hr = ControlRemoteEnable(*gpib.Get(), kAssertAndLockOut);
     // The lockout takes effect on an instrument that is spoken to.
     if (SUCCEEDED(hr)) hr = IO().InstrWriteNoPoll("\n");
     return FAILED(hr) ? Errors().ReportError(Message::UnexpectedResponse) : hr;
@@ -54,9 +62,10 @@ HRESULT Mervon::DisableLocalControls() {
 HRESULT Mervon::EnableLocalControls() {
     if (flags.Simulate) return S_OK;
     ComPtr<IGpib> gpib;
-    if (const HRESULT hr = FindGpib("EnableLocalControls", gpib); FAILED(hr)) return hr;
+    HRESULT hr = FindGpib("EnableLocalControls, Interface not supported, GPIB only", gpib);
+    if (FAILED(hr)) return hr;
     ControlRemoteEnable(*gpib.Get(), kDeassertAndGoToLocal);
-    const HRESULT hr = ControlRemoteEnable(*gpib.Get(), kAssert);
+    hr = ControlRemoteEnable(*gpib.Get(), kAssert);
     return FAILED(hr) ? Errors().ReportError(Message::UnexpectedResponse) : hr;
 }
 
@@ -67,16 +76,15 @@ HRESULT Mervon::GetScreenImage(SAFEARRAY** image) {
     Clear(image);
     if (Family() == ZCU) return ReadScreenImage("HCOP:SDUM:DATA? GIF", image);
 
-    // These instruments give the image only by way of a file of their own.
-    const std::string file = Family() == TRB ? "'D:\\SCREEN.PNG'" : "'C:\\SCREEN.GIF'";
-    HRESULT hr = IO().InstrWrite("MMEM:STOR:SCR " + file);
+    const ScreenFile& file = Family() == TRB ? kPngFile : kGifFile;
+    HRESULT hr = IO().InstrWrite(file.store);
     if (SUCCEEDED(hr)) hr = WaitAsClient(35000);
     if (FAILED(hr)) return hr;
-    hr = ReadScreenImage("MMEM:DATA? " + file, image);
+    hr = ReadScreenImage(file.read, image);
     ComPtr<IErrorInfo> whyUnread;
     if (FAILED(hr)) GetErrorInfo(0, whyUnread.Out());
-    const HRESULT deleted = IO().InstrWriteNoPoll("MMEM:DEL " + file);
-    if (SUCCEEDED(hr)) return deleted;
+    const HRESULT removed = IO().InstrWriteNoPoll(file.remove);
+    if (SUCCEEDED(hr)) return removed;
     SetErrorInfo(0, whyUnread.Get());
     return hr;
 }

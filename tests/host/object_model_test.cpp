@@ -38,8 +38,8 @@ TEST(HostObjectModel, IsThereBeforeAndAfterASession) {
     WalkFrom(root);
     EXPECT_EQ(Get(root.As<IIviDriverIdentity>(), &IIviDriverIdentity::get_Identifier), "Mervon");
     ComPtr<IMervonPersonality> personality;
-    EXPECT_EQ(bench.Sent(root->get_Personality(personality.Out())),
-              "Mervon: A connection to the instrument has not been established.");
+    EXPECT_EQ(root->get_Personality(personality.Out()), E_IVI_NOT_INITIALIZED);
+    EXPECT_EQ(TakeErrorText(), "Mervon: A connection to the instrument has not been established.");
 }
 
 TEST(HostObjectModel, OldAndNewInterfacesAreOne) {

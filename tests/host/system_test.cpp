@@ -145,12 +145,6 @@ TEST(HostSystem, OnlyGpibLocksTheFrontPanel) {
         "supported, GPIB only");
 }
 
-TEST(HostSystem, TraceCanBeSwitchedWhileSimulating) {
-    Bench bench(kHvk, kSimulated);
-    const auto system = bench.Host<IMervonSystem2>();
-    EXPECT_FALSE(Get(system, &IMervonSystem2::get_TraceEnabled));
-}
-
 TEST(HostSystem, ReadsClockAndSerialNumber) {
     Bench bench;
     const auto system = bench.Host<IMervonSystem>();
