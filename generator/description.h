@@ -66,6 +66,7 @@ struct OwnKeyword {
 struct Accessor {
     Cases command;
     bool wholeCommand = false;  ///< the text is complete; a property's "?" or value is not added
+    std::string firstArgument;  ///< a fixed one, ahead of the value
     std::optional<std::vector<std::string>> families;
     Cases simulated;
     std::string reading;

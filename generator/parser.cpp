@@ -394,6 +394,10 @@ private:
             const Cases values = ReadCases();
             return [=](Accessor& a) { a.simulated = values; };
         }
+        if (name == "with") {
+            const std::string argument = Text("the first argument");
+            return [=](Accessor& a) { a.firstArgument = argument; };
+        }
         if (name == "read") {
             const std::string reading = Word("strict, nonzero, one or number");
             return [=](Accessor& a) { a.reading = reading; };

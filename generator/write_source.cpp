@@ -205,13 +205,16 @@ private:
     }
 
     static std::string Suffix(const Signature& signature) {
-        if (signature.accessor->wholeCommand) return "";
-        if (signature.kind == Signature::Kind::Get) return "?";
+        const Accessor& accessor = *signature.accessor;
+        const std::string& first = accessor.firstArgument;
+        if (accessor.wholeCommand) return "";
+        if (signature.kind == Signature::Kind::Get) return first.empty() ? "?" : "? " + first;
         if (signature.kind != Signature::Kind::Put) return "";
-        if (signature.accessor->quoted) return " \"%s\"";
+        const std::string before = first.empty() ? " " : " " + first + ", ";
+        if (accessor.quoted) return before + "\"%s\"";
         const std::string& type = signature.member->type.name;
-        const bool real = type == "double" || signature.accessor->reading == "number";
-        return real ? " %.15g" : type == "long" || type == "short" ? " %d" : " %s";
+        const bool real = type == "double" || accessor.reading == "number";
+        return before + (real ? "%.15g" : type == "long" || type == "short" ? "%d" : "%s");
     }
 
     static std::vector<std::string> FamiliesOf(const Interface& interface, const Signature& signature) {
