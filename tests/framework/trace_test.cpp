@@ -2,8 +2,6 @@
 
 #include <ctime>
 #include <fstream>
-#include <regex>
-#include <sstream>
 #include <thread>
 
 #include "framework/method_trace.h"
@@ -40,12 +38,19 @@ protected:
 
     /// The file without its line breaks and thread numbers, and with quotes that read well here.
     static std::string File(const fs::path& name = "run.xml") {
-        std::stringstream text;
-        text << std::ifstream(name).rdbuf();
-        const std::string flat = std::regex_replace(text.str(), std::regex(R"(\s*\n\s*)"), "");
-        std::string content = std::regex_replace(flat, std::regex(R"( Thread="\d+")"), "");
-        std::replace(content.begin(), content.end(), '"', '\'');
-        return content;
+        std::string flat;
+        std::ifstream file(name);
+        for (std::string line; std::getline(file, line);) flat += Trim(line);
+        std::replace(flat.begin(), flat.end(), '"', '\'');
+        return Without({"Thread"}, flat);
+    }
+    static std::string Without(std::initializer_list<std::string_view> attributes, std::string text) {
+        for (const std::string_view name : attributes) {
+            const std::string start = ' ' + std::string(name) + "='";
+            for (size_t at; (at = text.find(start)) != text.npos;)
+                text.erase(at, text.find('\'', at + start.size()) + 1 - at);
+        }
+        return text;
     }
     /// What one call records for the parameters.
     std::string Recorded(const std::function<TraceParamRecords()>& parameters) {
@@ -232,7 +237,7 @@ TEST_F(TraceTest, SwitchesOffAndOnInTheSameFile) {
     call("Three");
     tracer.CloseTraceFile();
     EXPECT_EQ(
-        std::regex_replace(File(), std::regex(" \\w+Time='[^']*'| Interface='I'"), ""),
+        Without({"Interface", "StartTime", "EndTime", "ExecutionTime"}, File()),
         "<?xml version='1.0'?><TraceRecords><Method Name='One' /><Method Name='Three' /></TraceRecords>");
 }
 
@@ -301,11 +306,13 @@ TEST_F(TraceTest, ThreadsOfHostAndPersonalityNestTheirOwnCalls) {
     host.join();
     tracer.CloseTraceFile();
 
-    const std::string file = std::regex_replace(File(), std::regex(" \\w+Time='[^']*'"), "");
+    const std::string file = Without({"StartTime", "EndTime", "ExecutionTime"}, File());
     const auto count = [&](const std::string& name) {
-        const std::regex call("<Method Name='Outer' Interface='" + name +
-                              "'><Method Name='Inner' Interface='" + name + "' /></Method>");
-        return std::distance(std::sregex_iterator(file.begin(), file.end(), call), {});
+        const std::string nested = "<Method Name='Outer' Interface='" + name +
+                                   "'><Method Name='Inner' Interface='" + name + "' /></Method>";
+        int found = 0;
+        for (size_t at = 0; (at = file.find(nested, at)) != file.npos; at += nested.size()) ++found;
+        return found;
     };
     EXPECT_EQ(count("Host"), 20);
     EXPECT_EQ(count("Personality"), 20);
