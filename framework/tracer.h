@@ -136,10 +136,6 @@ public:
 
     /// Null for an item that outlived its root.
     CTracer* GetTracer() const;
-    bool IsTracing() const {
-        const CTracer* tracer = GetTracer();
-        return tracer && tracer->IsTracing();
-    }
 
 private:
     CObjectModelNode& node_;

@@ -213,6 +213,7 @@ TEST_F(TraceTest, StopsForGoodWhenTheFileIsFull) {
     const std::string full = File();
     EXPECT_EQ(tracer.SetTracerState(true), S_OK);
     EXPECT_FALSE(tracer.IsTracing());
+    EXPECT_FALSE(tracer.GetCurrentTraceElement()) << "personalities would go on";
     { const CMethodTrace call(&tracer, "I", "Late", NoParameters); }
     tracer.CloseTraceFile();
     EXPECT_EQ(File(), full);
