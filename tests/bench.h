@@ -83,3 +83,18 @@ auto Get(const ComPtr<Object>& object, HRESULT (Interface::*getter)(Parameters..
         return value;
     }
 }
+
+/// The elements of an array that a call gave, which is freed: Take<double>(Get(trace, &ITrace::Fetch)). Texts
+/// are taken as std::string.
+template <class T>
+std::vector<T> Take(SAFEARRAY* array) {
+    constexpr bool texts = std::is_same_v<T, std::string>;
+    std::vector<T> taken;
+    for (const auto& element : Elements<std::conditional_t<texts, BSTR, T>>(array))
+        if constexpr (texts)
+            taken.push_back(Utf8(element));
+        else
+            taken.push_back(element);
+    SafeArrayDestroy(array);
+    return taken;
+}

@@ -155,10 +155,7 @@ TEST(HostMembers, CatalogNamesTheInstrumentsModes) {
     Bench bench;
     const auto catalog = bench.Host<IMervonCatalog>();
     const auto names = [&] {
-        const Variant array(VT_BSTR, Get(catalog, &IMervonCatalog::GetInstrPersonalityNames));
-        std::vector<std::string> texts;
-        for (const BSTR name : Elements<BSTR>(array.Get().parray)) texts.push_back(Utf8(name));
-        return texts;
+        return Take<std::string>(Get(catalog, &IMervonCatalog::GetInstrPersonalityNames));
     };
     using Texts = std::vector<std::string>;
     bench.analyzer.Answer("INST:CAT?", "\"SA 1,PNOISE 14,EDGEGSM 13\"");

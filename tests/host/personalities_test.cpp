@@ -33,11 +33,9 @@ TEST(HostPersonalities, AreSelectedByNameAndWaitedFor) {
 
 TEST(HostPersonalities, AreListed) {
     Bench bench(kHvk, kSimulated);
-    const Variant names(VT_BSTR,
-                        Get(bench.Host<IMervonPersonality>(), &IMervonPersonality::GetPersonalityNames));
-    std::vector<std::string> texts;
-    for (const BSTR name : Elements<BSTR>(names.Get().parray)) texts.push_back(Utf8(name));
-    EXPECT_EQ(texts, (std::vector<std::string>{"EdgeGSM", "WCDMA"}));
+    const auto selector = bench.Host<IMervonPersonality>();
+    EXPECT_EQ(Take<std::string>(Get(selector, &IMervonPersonality::GetPersonalityNames)),
+              (std::vector<std::string>{"EdgeGSM", "WCDMA"}));
 }
 
 TEST(HostPersonalities, OneThatDoesNotSettleIsNotGiven) {
