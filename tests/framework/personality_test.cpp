@@ -160,6 +160,8 @@ TEST_F(InstalledPersonalityTest, ClosesWithItsHostAndIsCreatedAgain) {
         ASSERT_EQ(personality->get_Traces(traces.Out()), S_OK);
         ASSERT_EQ(traces->get_Item(Bstr("Second").Get(), trace.Out()), S_OK);
         EXPECT_EQ(host->Close(), S_OK);
+        host->AddRef();
+        EXPECT_EQ(host->Release(), 1u) << "a closed personality lets go of its host";
 
         double value = 0;
         EXPECT_EQ(personality->get_Power(&value), kNotConnected);
@@ -376,14 +378,16 @@ TEST_F(PersonalityTest, ControlChannelChecksItsCalls) {
                                  u"ResetInterchangeCheck",
                                  u"SetTracerState"});
     const VARIANT number{.vt = VT_I4, .lVal = 1}, truth{.vt = VT_BOOL, .boolVal = 1};
-    const VARIANT nothing{.vt = VT_UNKNOWN, .punkVal = nullptr};
+    const VARIANT nothing{.vt = VT_UNKNOWN, .punkVal = nullptr}, text{.vt = VT_BSTR, .bstrVal = nullptr};
     EXPECT_EQ(Invoke(*control.Get(), 1, std::vector<VARIANT>(24, number)), DISP_E_BADPARAMCOUNT);
-    EXPECT_EQ(Invoke(*control.Get(), 1, std::vector<VARIANT>(25, number)), DISP_E_TYPEMISMATCH);
+    EXPECT_EQ(Invoke(*control.Get(), 1, std::vector<VARIANT>(25, nothing)), DISP_E_TYPEMISMATCH) << "texts";
+    EXPECT_EQ(Invoke(*control.Get(), 1, std::vector<VARIANT>(25, text)), DISP_E_TYPEMISMATCH) << "objects";
     EXPECT_EQ(Invoke(*control.Get(), 2, {nothing, nothing, nothing}), E_INVALIDARG);
     EXPECT_EQ(Invoke(*control.Get(), 3, {number, number}), E_FAIL);
     EXPECT_EQ(Invoke(*control.Get(), 11, {}), E_NOTIMPL);
     EXPECT_EQ(Invoke(*control.Get(), 15, {number}), DISP_E_TYPEMISMATCH);
     EXPECT_EQ(Invoke(*control.Get(), 15, {truth}), S_OK);
+    EXPECT_EQ(Invoke(*control.Get(), 23, std::vector<VARIANT>(7, number)), DISP_E_TYPEMISMATCH);
     EXPECT_EQ(Invoke(*control.Get(), 23, {nothing, number, number, number, number, number, number}), S_OK);
     EXPECT_EQ(Invoke(*control.Get(), 9, {}), kNotConnected);
     EXPECT_EQ(TakeErrorText(), "MervonAlpha: A connection to the instrument has not been established.");
@@ -435,6 +439,8 @@ TEST_F(PersonalityTest, RegistersAndLeavesNothingBehind) {
     EXPECT_EQ(registry.Value(classKey, "AppID"), appId);
     EXPECT_EQ(registry.Value("HKEY_CLASSES_ROOT\\AppID\\" + *appId), "MervonAlpha");
     EXPECT_TRUE(registry.HasKey(classKey + "\\Programmable"));
+    EXPECT_TRUE(registry.HasKey("HKEY_CLASSES_ROOT\\CLSID\\" + GuidToText(GuidFromName("MervonAlphaEvent")) +
+                                "\\Implemented Categories\\{47ED515C-A398-11D4-BA58-000064657374}"));
 
     EXPECT_EQ(alpha.Unregister(), S_OK);
     EXPECT_EQ(beta.Unregister(), S_OK);

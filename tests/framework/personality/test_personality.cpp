@@ -83,6 +83,12 @@ private:
 constexpr SupportedModelEntry kModels[] = {{"K2359T", TRB}};
 constexpr GUID kCategories[] = {CATID_Personality};
 
+/// A class without items that others find by its category.
+constexpr GUID kEventCategories[] = {
+    {0x47ED515C, 0xA398, 0x11D4, {0xBA, 0x58, 0x00, 0x00, 0x64, 0x65, 0x73, 0x74}}};
+constexpr ItemClassRecord kEventClass{TEST_PERSONALITY "Event", {}, {}, kEventCategories};
+constexpr const ItemClassRecord* kItemClasses[] = {&MervonTestTraceClass, &kEventClass};
+
 }  // namespace
 
 HRESULT RecordCoercion(Call& call) {
@@ -105,7 +111,7 @@ const Deliverable& ThisDeliverable() {
         .messages = {},
         .firstIviMessage = 10,
         .interfaces = kMervonTestInterfaces,
-        .itemClasses = kMervonTestItemClasses,
+        .itemClasses = kItemClasses,
         .numbers = 0,
     };
     return deliverable;
