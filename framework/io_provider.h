@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,16 +24,14 @@ inline constexpr HRESULT E_IO_TIMEOUT = HResult(0x80040604);
 /// Only device clears pass.
 class SessionExchange {
 public:
+    /// Without a session there is nobody to keep off.
     explicit SessionExchange(ComPtr<IVisaSession> session) : session_(std::move(session)) {
-        if (session_) session_->LockExchange();
+        if (session_) lock_.emplace(session_.Get());
     }
-    ~SessionExchange() {
-        if (session_) session_->UnlockExchange();
-    }
-    SessionExchange(const SessionExchange&) = delete;
 
 private:
     const ComPtr<IVisaSession> session_;
+    std::optional<ExchangeLock> lock_;
 };
 
 /// Transfers with the instrument. The primitives, named Do..., pass one call on to the session. `Run` makes

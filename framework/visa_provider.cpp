@@ -1,5 +1,7 @@
 #include "framework/visa_provider.h"
 
+#include "framework/format.h"
+
 namespace mervon {
 
 namespace {
@@ -10,13 +12,14 @@ constexpr uint8_t kLineFeed = 10;
 constexpr int32_t kSerial = 4, kTcpipInstrument = 6, kTcpipSocket = 7, kUsb = 8;
 
 /// The installation is at fault: the client learns which class to look after.
-HRESULT FailWithoutClass(HRESULT hr, const CLSID& clsid, const IID& iid, const char16_t* description) {
+HRESULT FailWithoutClass(HRESULT hr, const CLSID& clsid, const IID& iid, std::string_view name) {
+    constexpr std::string_view advice = "Component. Make sure it is installed properly.";
     ComPtr<ICreateErrorInfo> info;
     if (FAILED(CreateErrorInfo(info.Out()))) return hr;
     Bstr source;
     if (SUCCEEDED(ProgIDFromCLSID(clsid, source.Out()))) info->SetSource(source.Get());
     info->SetGUID(iid);
-    info->SetDescription(description);
+    info->SetDescription(Bstr(Format("Could not create instance of %s %s", name, advice)).Get());
     SetErrorInfo(0, info.As<IErrorInfo>().Get());
     return hr;
 }
@@ -33,17 +36,13 @@ HRESULT CreateResourceManager(ComPtr<IResourceManager>& manager) {
     const HRESULT hr = Create(CLSID_ResourceManager, manager);
     if (SUCCEEDED(hr)) return hr;
     return FailWithoutClass(hr, CLSID_GlobalResourceManager, IResourceManager::Iid,
-                            u"Could not create instance of VISA-COM Global Resource Manager Component. Make "
-                            u"sure it is installed properly.");
+                            "VISA-COM Global Resource Manager");
 }
 
 HRESULT CreateFormattedIO(IMessage* message, ComPtr<IFormattedIO488>& formatted) {
     const HRESULT hr = Create(CLSID_FormattedIO488, formatted);
     if (SUCCEEDED(hr)) return formatted->putref_IO(message);
-    return FailWithoutClass(
-        hr, CLSID_FormattedIO488, IFormattedIO488::Iid,
-        u"Could not create instance of VISA-COM FormattedIO488 Component. Make sure it is "
-        u"installed properly.");
+    return FailWithoutClass(hr, CLSID_FormattedIO488, IFormattedIO488::Iid, "VISA-COM FormattedIO488");
 }
 
 HRESULT InterfaceTypeOf(IVisaSession& session, int32_t& type) {

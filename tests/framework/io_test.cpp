@@ -1,9 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <regex>
+#include <sstream>
 #include <thread>
 
 #include "framework/io_manager.h"
+#include "framework/tracer.h"
 #include "framework/visa_provider.h"
 #include "platform/error.h"
 #include "tests/analyzer/analyzer.h"
@@ -55,6 +59,19 @@ Variant Reals(std::initializer_list<double> values, uint32_t dimensions = 1) {
     SAFEARRAY* array = SafeArrayCreate(VT_R8, dimensions, bounds);
     std::ranges::copy(values, Elements<double>(array).begin());
     return {VT_R8, array};
+}
+
+/// The recorded calls, a line for each, with their parameters as name=value or name=length.
+std::string RecordedCalls(const std::filesystem::path& file) {
+    std::stringstream text;
+    text << std::ifstream(file).rdbuf();
+    const std::string content = text.str();
+    const std::regex element(
+        R"re(<(Method|Parameter) Name="([^"]*)"(?:[^>]*(?:Value|DimSizes)="([^"]*)")?)re");
+    std::string calls;
+    for (std::sregex_iterator i(content.begin(), content.end(), element), end; i != end; ++i)
+        calls += (*i)[1] == "Method" ? "\n" + i->str(2) : " " + i->str(2) + "=" + i->str(3);
+    return calls;
 }
 
 // ---- Commands and replies
@@ -279,6 +296,16 @@ TEST_F(InstrumentIO, ABlockMayHoldTheTerminationCharacter) {
     EXPECT_EQ(Ask("NEXT?"), "next");
 }
 
+TEST_F(InstrumentIO, AWholeReplyIncludesTheBlocksInIt) {
+    analyzer.Answer("STATE?", InPieces("A 1;#15x\ny\nz,#10;B #", 3));
+    SAFEARRAY* bytes = nullptr;
+    EXPECT_EQ(io.InstrWriteNoPoll("STATE?"), S_OK);
+    EXPECT_EQ(io.InstrReadReply(&bytes), S_OK);
+    const Variant owner(VT_UI1, bytes);
+    const auto reply = Elements<char>(bytes);
+    EXPECT_EQ(std::string(reply.begin(), reply.end()), "A 1;#15x\ny\nz,#10;B #\n");
+}
+
 TEST_F(InstrumentIO, BytesGoBothWays) {
     const uint8_t command[] = {'R', 'A', 'W', '?', '\n'};
     uint8_t reply[10] = {};
@@ -298,6 +325,44 @@ TEST_F(InstrumentIO, BytesGoBothWays) {
     EXPECT_EQ(io.InstrWrite(array, 7), kIoError);
     EXPECT_EQ(io.InstrWrite(reals.Get().parray, 1), kIoError);
     EXPECT_THAT(analyzer.Received(), ElementsAre("RAW?", "RAW?", "bytes"));
+}
+
+// ---- Trace
+
+TEST_F(InstrumentIO, TheTraceShowsEveryOperationWithItsParameters) {
+    auto& tracer = static_cast<mervon::CTraceOwner&>(driver->Tracer());
+    tracer.SetTraceState(true);
+    tracer.TraceName = home.Path() / "run";
+    ASSERT_EQ(tracer.OpenTraceFile(), S_OK);
+
+    uint8_t bytes[2] = {1, 2};
+    int32_t whole = 0;
+    int16_t narrow = 0;
+    std::string reply;
+    Variant list = Reals({1, 2, 3});
+    io.PushCommand("*OPC?");
+    io.InstrPrintf("A %d", 5);
+    io.InstrQuery("*OPC?", &reply, 9);
+    io.InstrQueryf("%s", &narrow, "*OPC?");
+    io.InstrQueryShort("*OPC?", &narrow);
+    io.InstrQueryCommand(&whole);
+    io.InstrQueryCommandBool(&narrow);
+    io.InstrWrite(bytes, &whole);
+    io.FormattedWriteList(list.Get(), VT_R8, ",", true);
+    io.FormattedWriteList<uint8_t>(bytes, ",", true);
+    tracer.CloseTraceFile();
+
+    EXPECT_EQ(RecordedCalls(home.Path() / "run.xml"), R"(
+InstrPrintf strCmd=A 5
+InstrPrintf strCommand=*OPC? cchDesired=9 &amp;bstrResult=1
+InstrQueryf strCmd=*OPC? psResult=1
+InstrQuery strCommand=*OPC? plResult=1
+InstrQueryCommand strCommand=*OPC? lTimeout=-2 plResult=1
+InstrQueryCommandBool lTimeout=-2
+InstrQueryCommand strCommand=*OPC? cchDesired=1024 lTimeout=-2 plResult=-1
+InstrWrite cbDesired=2 lTimeout=-2 pBuf=2 pcbActual=2
+FormattedWriteList data=3 type=5 strListSeparator=, lTimeout=-2
+FormattedWriteList pValues=2 lLength=2 strListSeparator=, bFlushAndEnd=true lTimeout=-2)");
 }
 
 // ---- Several threads
