@@ -32,11 +32,13 @@ protected:
         std::string catalog;
         IO().InstrQuery("INST:CAT?", &catalog, 1024);
         std::erase(catalog, '"');
-        for (std::string_view rest = catalog; !rest.empty();) {
-            const size_t comma = std::min(rest.find(','), rest.size());
-            const std::string_view mode = Trim(rest.substr(0, comma));
+        // The list ends with the first mode that has no name.
+        for (size_t start = catalog.find_first_not_of(','); start != std::string::npos;) {
+            const size_t comma = catalog.find(',', start);
+            const std::string_view mode = Trim(std::string_view(catalog).substr(start, comma - start));
             if (mode == "WCDMA" || mode == "WCDMA 9") return true;
-            rest.remove_prefix(std::min(comma + 1, rest.size()));
+            if (mode.empty()) return false;
+            start = catalog.find_first_not_of(',', comma);
         }
         return false;
     }
