@@ -53,8 +53,9 @@ HRESULT ReadValues(Call& call);
 // ---- Traces. The interface is `numbered by item`.
 
 /// Asks for a trace and reads the block of reals that answers. The constants are the length of a simulated
-/// trace; the names of the items that do not have this method, in one text; and the time-out of the read
-/// where it is not the argument marked `timeout`: -2 is the session's own.
+/// trace; the names of the items that do not have this method, in one text, or after "only" the names of
+/// those that do; and the time-out of the read where it is not the argument marked `timeout`: -2 is the
+/// session's own.
 ///     method Fetch(out double[] val)  ":FORM REAL,64;:FETC:EEVM%d?"  body ReadTrace(8)
 ///     method Peaks(double Threshold, double Excursion, TraceSort Sort, out double[] val)
 ///         ":FORM REAL,64;:CALC:DATA%d:PEAK? %.15g, %.15g, %s"  body ReadTrace(8, "RawIQ Results")

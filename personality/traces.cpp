@@ -13,6 +13,12 @@ bool HoldsWord(std::string_view text, std::string_view word) {
     return padded.find(" " + std::string(word) + " ") != std::string::npos;
 }
 
+/// The description names the items that lack the method, or after "only" those that have it.
+bool LacksMethod(std::string_view names, std::string_view item) {
+    constexpr std::string_view only = "only ";
+    return names.starts_with(only) ? !HoldsWord(names.substr(only.size()), item) : HoldsWord(names, item);
+}
+
 /// A time-out that is raised where the session's is short holds for the answer too; any other one of the
 /// member's is for its command.
 int32_t ReadTimeout(const Call& call) {
@@ -26,7 +32,7 @@ int32_t ReadTimeout(const Call& call) {
 }  // namespace
 
 HRESULT ReadTrace(Call& call) {
-    if (HoldsWord(call.Text(1), static_cast<CRepCap&>(call.node).GetRepCapInstanceName()))
+    if (LacksMethod(call.Text(1), static_cast<CRepCap&>(call.node).GetRepCapInstanceName()))
         return call.Errors().ReportError(kTraceMethodNotSupported, {call.member.name});
     SAFEARRAY*& trace = call.Out<SAFEARRAY*>(call.ValueIndex());
     if (call.Simulating()) {

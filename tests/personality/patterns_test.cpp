@@ -314,10 +314,12 @@ TEST_F(Patterns, WindowsAreNamedByTheirIndexes) {
     Bstr name(std::string_view("old"));
     EXPECT_EQ(settings->Name(name.Out(), 2, 2), S_OK);
     EXPECT_EQ(name.Utf8(), "Fall");
-    EXPECT_EQ(
-        Sent(settings->Name(name.Out(), 3, 1)),
-        "MervonPatterns: Does not support this class-compliant feature:  (enumeration) value 3,1 passed "
-        "as the value for parameter Index1,Index2 in method Name.");
+    EXPECT_EQ(Sent(settings->Name(name.Out(), 3, 1)),
+              "MervonPatterns: Does not support this class-compliant feature:  (enumeration) value 3 passed "
+              "as the value for parameter Index1 in method Name.");
+    EXPECT_EQ(Sent(settings->Name(name.Out(), 2, 3)),
+              "MervonPatterns: Does not support this class-compliant feature:  (enumeration) value 3 passed "
+              "as the value for parameter Index2 in method Name.");
 }
 
 TEST_F(Patterns, SettingsGoOutLetterByLetter) {
