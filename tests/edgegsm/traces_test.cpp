@@ -1,3 +1,4 @@
+// The traces of the measurements: what they ask for, and whom they wait for.
 #include <thread>
 
 #include "mervon/edgegsm.h"
@@ -7,48 +8,119 @@ namespace {
 
 using namespace std::chrono_literals;
 using Reals = std::vector<double>;
-using Trace = ComPtr<IMervonEdgeGSMEdgeEVMTrace>;
+using EvmTrace = IMervonEdgeGSMEdgeEVMTrace;
+using EvmTraces = IMervonEdgeGSMEdgeEVMTraces;
 
-Trace FindTrace(Bench& bench, std::string_view name) {
-    Trace trace;
-    EXPECT_EQ(bench.Select<IMervonEdgeGSMEdgeEVMTraces>("EdgeGSM")->get_Item(Bstr(name).Get(), trace.Out()),
-              S_OK)
-        << TakeErrorText();
-    return trace;
+ComPtr<EvmTrace> FindTrace(Bench& bench, std::string_view name) {
+    return Get(bench.Select<EvmTraces>("EdgeGSM"), &EvmTraces::get_Item, Bstr(name).Get());
 }
 
-/// The data that a call returns.
-template <class Read>
-Reals Data(const Read& read) {
-    SAFEARRAY* array = nullptr;
-    EXPECT_EQ(read(&array), S_OK) << TakeErrorText();
-    const Variant owner(VT_R8, array);
-    const std::span<double> elements = Elements<double>(array);
-    return {elements.begin(), elements.end()};
-}
-
-TEST(Traces, AskByTheirNumbersAndReadReals) {
+TEST(Traces, AskByTheirNumbers) {
     Bench bench(kHvk);
-    const Trace trace = FindTrace(bench, "PayLoadSubA");
+    const auto trace = FindTrace(bench, "PayLoadSubA");
     const Reals reals{-1.5, 0, 2.25};
-    const std::pair<std::string, std::function<HRESULT(SAFEARRAY**)>> calls[] = {
-        {":FORM REAL,64;:READ:EEVM20? 900, -10",
-         [&](SAFEARRAY** val) { return trace->ReadSignal(2000, 900, -10, val); }},
-        {":FORM REAL,64;:READ:EEVM20?", [&](SAFEARRAY** val) { return trace->Read(2000, val); }},
-        {":FORM REAL,64;:FETC:EEVM20?", [&](SAFEARRAY** val) { return trace->Fetch(val); }},
-        {":FORM REAL,64;:CALC:DATA20:PEAK? -30, 0.5, FREQ",
-         [&](SAFEARRAY** val) { return trace->Peaks(-30, 0.5, MervonEdgeGSMTraceSortFrequency, val); }},
-        {":FORM REAL,64;:CALC:DATA20:COMP? DME, 0.000577, 0.0005, 0.004615, 8",
-         [&](SAFEARRAY** val) {
-             return trace->Compress(MervonEdgeGSMTraceCompressMethodDMean, 0.000577, 0.0005, 0.004615, 8,
-                                    val);
-         }},
+    for (const char* query : {"READ:EEVM20? 900, -10", "READ:EEVM20?", "FETC:EEVM20?",
+                              "CALC:DATA20:PEAK? -30, 0.5, FREQ", "CALC:DATA20:COMP? DME, 0.000577, 0, 2, 8"})
+        bench.analyzer.Answer(query, RealBlock(reals));
+
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::ReadSignal, 2000, 900., -10.)), reals);
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Read, 2000)), reals);
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Fetch)), reals);
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Peaks, -30., 0.5, MervonEdgeGSMTraceSortFrequency)), reals);
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Compress, MervonEdgeGSMTraceCompressMethodDMean, 0.000577,
+                               0., 2., 8)),
+              reals);
+    EXPECT_EQ(bench.analyzer.TakeReceived(),
+              (Messages{":FORM REAL,64;:READ:EEVM20? 900, -10", ":FORM REAL,64;:READ:EEVM20?",
+                        ":FORM REAL,64;:FETC:EEVM20?", ":FORM REAL,64;:CALC:DATA20:PEAK? -30, 0.5, FREQ",
+                        ":FORM REAL,64;:CALC:DATA20:COMP? DME, 0.000577, 0, 2, 8"}));
+}
+
+TEST(Traces, RefuseWhatTheyHaveNoDataFor) {
+    Bench bench(kHvk);
+    const auto rawIQ = FindTrace(bench, "RawIQ"), results = FindTrace(bench, "Results"),
+               error = FindTrace(bench, "EVMError");
+    const auto peaks = [&](const ComPtr<EvmTrace>& trace, int32_t sort) {
+        SAFEARRAY* none = nullptr;
+        return bench.Sent(trace->Peaks(0, 0, MervonEdgeGSMTraceSortEnum{sort}, &none));
     };
-    for (const auto& [message, call] : calls) {
-        bench.analyzer.Answer(message.substr(message.find(';') + 1), RealBlock(reals));
-        EXPECT_EQ(Data(call), reals);
-        EXPECT_EQ(bench.analyzer.TakeReceived(), Messages{message});
+    EXPECT_EQ(peaks(rawIQ, 0), "MervonEdgeGSM: Method Peaks not supported for this trace.");
+    EXPECT_EQ(peaks(results, 0), "MervonEdgeGSM: Method Peaks not supported for this trace.");
+    EXPECT_EQ(peaks(error, 3), "MervonEdgeGSM: Invalid value (3) for method Peaks, parameter Sort.");
+
+    SAFEARRAY* none = nullptr;
+    EXPECT_EQ(bench.Sent(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none)),
+              "MervonEdgeGSM: Method Compress not supported for this trace.");
+    EXPECT_EQ(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none),
+              HResult(0x8000021C));
+}
+
+TEST(Traces, ReadWaitsAsLongAsTheClientSays) {
+    const Reply answer = Late(100ms, RealBlock({1}));
+    SAFEARRAY* data = nullptr;
+    {
+        Bench bench(kHvk);
+        bench.analyzer.Answer("READ:EEVM2?", answer);
+        EXPECT_EQ(FindTrace(bench, "EVMError")->Read(20, &data), HResult(0x80044215));
     }
+    {
+        // These know best how long their measurement takes.
+        Bench bench(kTrb);
+        bench.analyzer.Answer("READ:EEVM2?", answer);
+        EXPECT_EQ(Take<double>(Get(FindTrace(bench, "EVMError"), &EvmTrace::Read, 20)), Reals{1});
+    }
+}
+
+TEST(Traces, AbortEndsTheWaitOfAnotherThread) {
+    Bench bench(kHvk);
+    const auto traces = bench.Select<EvmTraces>("EdgeGSM");
+    const auto trace = FindTrace(bench, "EVMError");
+    HRESULT read = S_OK;
+    std::thread reader([&] {
+        SAFEARRAY* none = nullptr;
+        read = trace->Read(60000, &none);
+    });
+    EXPECT_TRUE(bench.analyzer.WaitFor(":FORM REAL,64;:READ:EEVM2?"));
+    EXPECT_EQ(bench.Sent(traces->Abort()), ":FORM REAL,64;:READ:EEVM2?\nABOR");
+    reader.join();
+    EXPECT_EQ(read, HResult(0x80044214));
+}
+
+TEST(Traces, KeptAfterCloseHaveNoConnection) {
+    Bench bench(kHvk);
+    const auto trace = FindTrace(bench, "EVMError");
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    SAFEARRAY* none = nullptr;
+    EXPECT_EQ(bench.Sent(trace->Fetch(&none)),
+              "MervonEdgeGSM: A connection to the instrument has not been established.");
+}
+
+TEST(Traces, SimulatedHoldEightZeros) {
+    Bench bench(kTrb, kSimulated);
+    const auto trace = FindTrace(bench, "Fail2");
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Read, 0)), Reals(8));
+    EXPECT_EQ(Take<double>(Get(trace, &EvmTrace::Peaks, 0., 0., MervonEdgeGSMTraceSortEnum{3})), Reals(8));
+    SAFEARRAY* none = nullptr;
+    EXPECT_EQ(bench.Sent(trace->ReadSignal(0, 0, 0, &none)),
+              "MervonEdgeGSM: Instrument model does not support this feature: ReadSignal.");
+    EXPECT_EQ(bench.Sent(FindTrace(bench, "RawIQ")->Peaks(0, 0, MervonEdgeGSMTraceSortTime, &none)),
+              "MervonEdgeGSM: Method Peaks not supported for this trace.");
+}
+
+TEST(Traces, AreFoundByNameAndNumber) {
+    Bench bench(kHvk);
+    const auto traces = bench.Select<EvmTraces>("EdgeGSM");
+    EXPECT_EQ(Get(traces, &EvmTraces::get_Count), 22);
+    EXPECT_EQ(Get(traces, &EvmTraces::get_Name, 1), "RawIQ");
+    EXPECT_EQ(Get(traces, &EvmTraces::get_Name, 22), "Fail2");
+    EXPECT_EQ(FindTrace(bench, " phaseerror ").Get(), FindTrace(bench, "PhaseError").Get());
+
+    Bstr name;
+    EXPECT_EQ(bench.Sent(traces->get_Name(23, name.Out())),
+              "MervonEdgeGSM: Invalid value (23) for method get_Name, parameter Index.");
+    ComPtr<EvmTrace> none;
+    EXPECT_EQ(bench.Sent(traces->get_Item(Bstr("").Get(), none.Out())),
+              "MervonEdgeGSM: Unknown physical repeated capability selector.");
 }
 
 }  // namespace
