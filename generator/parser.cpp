@@ -233,10 +233,10 @@ private:
         do result.interfaces.push_back(Word("an interface"));
         while (Accept(","));
         if (!Accept("{")) return result;
-        while (!Accept("}")) {
+        for (int32_t number = 0; !Accept("}"); ++number) {
             const Token name = Take();
-            const std::string byDefault = std::to_string(result.names.size());
-            result.names.push_back({name.text, Accept("=") ? Number("the item's number") : byDefault});
+            if (Accept("=")) number = std::stoi(Number("the item's number"));
+            result.names.push_back({name.text, std::to_string(number)});
         }
         return result;
     }
