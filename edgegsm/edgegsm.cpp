@@ -15,7 +15,7 @@ public:
     using CPersonality::CPersonality;
 
 protected:
-    std::string GetSelectCommand() override { return flags.Simulate ? "" : "INST:SEL EDGEGSM"; }
+    std::string GetSelectCommand() override { return "INST:SEL EDGEGSM"; }
 };
 
 constexpr ErrorMapEntry kMessages[] = {

@@ -44,6 +44,7 @@ public:
     void AddCoercionRecord(std::string_view record);
 
 protected:
+    // Neither is asked while simulating.
     /// The command that switches the instrument to this personality's mode; empty when none is to be sent.
     virtual std::string GetSelectCommand() = 0;
     /// Whether the instrument has this personality's mode; asked once.

@@ -21,14 +21,12 @@ public:
 protected:
     /// Some instruments quote the names of their modes, and then know them only so.
     std::string GetSelectCommand() override {
-        if (flags.Simulate) return "";
         std::string selected;
         IO().InstrQuery("INST:SEL?", &selected, 32);
         return selected.find('"') == std::string::npos ? "INST:SEL WCDMA" : "INST:SEL \"WCDMA\"";
     }
 
     bool IsPersonalityInstalled() override {
-        if (flags.Simulate) return true;
         std::string catalog;
         IO().InstrQuery("INST:CAT?", &catalog, 1024);
         std::erase(catalog, '"');
