@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <tuple>
 #include <type_traits>
+#include <vector>
 
 #include "mervon/host.h"
 #include "platform/error.h"
@@ -97,4 +99,18 @@ std::vector<T> Take(SAFEARRAY* array) {
             taken.push_back(element);
     SafeArrayDestroy(array);
     return taken;
+}
+
+/// Hands a new array to a member that takes one, and frees it:
+/// Give(lists, &ILists::ConfigureFrequency, std::vector{5e6, 10e6}).
+template <class Object, class Interface, class T>
+HRESULT Give(const ComPtr<Object>& object, HRESULT (Interface::*member)(SAFEARRAY**),
+             const std::vector<T>& elements) {
+    constexpr VARTYPE type = std::is_same_v<T, double>         ? VT_R8
+                             : std::is_same_v<T, VARIANT_BOOL> ? VT_BOOL
+                                                               : VT_I4;
+    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(elements.size()));
+    const Variant owner(type, array);
+    std::ranges::copy(elements, Elements<T>(array).begin());
+    return (object.Get()->*member)(&array);
 }

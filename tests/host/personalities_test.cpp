@@ -1,3 +1,5 @@
+#include "mervon/edgegsm.h"
+#include "mervon/wcdma.h"
 #include "platform/file.h"
 #include "platform/state.h"
 #include "tests/bench.h"
@@ -46,6 +48,30 @@ TEST(HostPersonalities, OneThatDoesNotSettleIsNotGiven) {
               "INST:SEL EDGEGSM\n*OPC?\n"
               "Mervon: Maximum time for operation to complete exceeded: WaitForOperationComplete");
     EXPECT_FALSE(selection.personality);
+}
+
+TEST(HostPersonalities, WorkInTurnsEachWithItsOwnStateAndWords) {
+    Bench bench(kHvk);
+    const auto evm = bench.Select<IMervonEdgeGSMEdgeEVM>("EdgeGSM");
+    const auto marker = bench.Select<IMervonEdgeGSMEdgeEVMMarker>("EdgeGSM");
+    EXPECT_EQ(marker->put_ActiveMarker(3), S_OK);
+    const auto acp = bench.Select<IMervonWCDMAACP>("WCDMA");
+    const auto radio = bench.Select<IMervonWCDMARadio>("WCDMA");
+    EXPECT_EQ(bench.Sent(radio->put_Device(MervonWCDMARadioDeviceMS)), "SENS:RAD:DEV MS");
+
+    // Value 5 of either enum, and the same word read back
+    for (int turn = 0; turn < 2; ++turn) {
+        EXPECT_EQ(bench.Sent(evm->put_TriggerSource(MervonEdgeGSMTriggerSourceImmediate)),
+                  "INST:SEL EDGEGSM\n:SENS:EEVM:TRIG:SOUR IMM");
+        EXPECT_EQ(bench.Sent(marker->put_Position(1)), "CALC:EEVM:MARK3:X 1");
+        EXPECT_EQ(bench.Sent(acp->put_TriggerSource(MervonWCDMATriggerSourceRFBurst)),
+                  "INST:SEL?\nINST:SEL WCDMA\n:SENS:ACP:TRIG:SOUR RFB");
+        EXPECT_EQ(bench.Sent(acp->put_IntegrationBandwidth(1)), "ACP:BAND2:INT 1");
+    }
+    bench.analyzer.Answer(":SENS:EEVM:TRIG:SOUR?", "IMM");
+    bench.analyzer.Answer(":SENS:ACP:TRIG:SOUR?", "IMM");
+    EXPECT_EQ(Get(evm, &IMervonEdgeGSMEdgeEVM::get_TriggerSource), MervonEdgeGSMTriggerSourceImmediate);
+    EXPECT_EQ(Get(acp, &IMervonWCDMAACP::get_TriggerSource), MervonWCDMATriggerSourceImmediate);
 }
 
 /// The personality named "SA" is no part of this system: an installed one takes its name.
