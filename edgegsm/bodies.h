@@ -18,8 +18,8 @@ HRESULT CorrectionLoss(Call& call);
 
 /// Sends the value, but no more than 24. A clipped call succeeds and leaves the reason as the thread's error
 /// object.
-///     rw double ElectronicAttenuation  get "SENS:POW:EATT?"  put ":SENSe:POWer:EATTenuation %.15g"  own body
-///     WriteAttenuation
+///     rw double ElectronicAttenuation  get "SENS:POW:EATT?"
+///         put ":SENSe:POWer:EATTenuation %.15g"  own  body WriteAttenuation
 HRESULT WriteAttenuation(Call& call);
 /// Sends the brightness of the screen, but no more than 100.
 ///     rw double BacklightIntensity  ":DISPlay:BACKlight:INTensity"  own  put body WriteIntensity

@@ -471,18 +471,19 @@ private:
 
     /// VALUE, VALUE... on FAMILIES as "parameter" in "method" named "constant"
     std::vector<Refusal> ReadRefusals(bool invalid) {
-        std::vector<Refusal> refusals;
-        do refusals.push_back({invalid, EnumValueName(), {}, "", "", ""});
+        std::vector<std::string> values;
+        do values.push_back(EnumValueName());
         while (Accept(","));
-        Refusal common;
-        if (Accept("on")) common.families = Families();
-        if (Accept("as")) common.parameter = Text("the parameter's name in the message");
-        if (Accept("in")) common.method = Text("the method's name in the message");
-        if (Accept("named")) common.constant = Text("the value's name in the message");
-        for (Refusal& refusal : refusals) {
-            common.invalid = refusal.invalid;
-            common.value = refusal.value;
-            refusal = common;
+        Refusal refusal;
+        refusal.invalid = invalid;
+        if (Accept("on")) refusal.families = Families();
+        if (Accept("as")) refusal.parameter = Text("the parameter's name in the message");
+        if (Accept("in")) refusal.method = Text("the method's name in the message");
+        if (Accept("named")) refusal.constant = Text("the value's name in the message");
+        std::vector<Refusal> refusals;
+        for (const std::string& value : values) {
+            refusal.value = value;
+            refusals.push_back(refusal);
         }
         return refusals;
     }

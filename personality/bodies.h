@@ -20,15 +20,15 @@ HRESULT ActiveMarker(Call& call);
 HRESULT MarkerCount(Call& call);
 /// Reads the properties that the constants name, in their order, into the parameters named after them; the
 /// first failure ends it. With `sim 0` a simulated marker stands at 0, whatever its properties say.
-///     method Query(inout double pPosition, inout double pAmplitude)  sim 0  body QueryMarker(Amplitude,
-///     Position)
+///     method Query(inout double pPosition, inout double pAmplitude)
+///         sim 0  body QueryMarker(Amplitude, Position)
 HRESULT QueryMarker(Call& call);
 /// Sets the properties that the constants name, in their order; the first failure ends it.
 ///     method ConfigureEnabled(bool Enabled, EdgeEVMTrace Trace)  body ConfigureMarker(Trace, Enabled)
 /// A third constant is a pause in milliseconds after each step. Then both are set in any case, and the first
 /// failure is the result.
-///     method ConfigureEnabled(bool Enabled, TransmitPowerTrace Trace)  body ConfigureMarker(Trace, Enabled,
-///     3000)
+///     method ConfigureEnabled(bool Enabled, TransmitPowerTrace Trace)
+///         body ConfigureMarker(Trace, Enabled, 3000)
 HRESULT ConfigureMarker(Call& call);
 
 // ---- Lists. The element type decides how a list is written and read: numbers, 1 and 0, or keywords.
@@ -46,8 +46,8 @@ HRESULT WriteList(Call& call);
 HRESULT ReadList(Call& call);
 /// Asks for a list whose elements go to one out parameter each. The constant is the longest reply that is
 /// accepted. (The members that write such a list need no body: their text has a place for each value.)
-///     method QueryTest(out Test pOffsetA, out Test pOffsetB, ...)  "MCP:OFFS%d:LIST:TEST?"  body
-///     ReadValues(4)
+///     method QueryTest(inout Test pOffsetA, inout Test pOffsetB, ...)
+///         "MCP:OFFS%d:LIST:TEST?"  body ReadValues(4)
 HRESULT ReadValues(Call& call);
 
 // ---- Traces. The interface is `numbered by item`.
@@ -74,8 +74,8 @@ HRESULT WindowName(Call& call);
 // ---- Booleans that the instrument knows by other words than 1 and 0
 
 /// Sends the member's text with the first constant for true, the second for false.
-///     rw bool DitherAuto  ":SENS:SPEC:ADC:DITH:STAT"  own  get body ReadSwitch("AUTO")  put body
-///     WriteSwitch("AUTO", "OFF")
+///     rw bool DitherAuto  ":SENS:SPEC:ADC:DITH:STAT"  own
+///         get body ReadSwitch("AUTO")  put body WriteSwitch("AUTO", "OFF")
 HRESULT WriteSwitch(Call& call);
 /// True for the first constant alone; with a second one, for every reply but that.
 ///     rw bool DitherEnabled  ":SENS:SPEC:ADC:DITH:STAT"  own

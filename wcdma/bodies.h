@@ -4,19 +4,21 @@
 
 namespace mervon {
 
-// What W-CDMA members do beyond data and beyond what they share with EDGE/GSM.
+// What W-CDMA members do beyond data and beyond what they share with EDGE/GSM. An enum value that has no
+// keyword goes out with an empty one in this personality, so that its `numbered` interfaces are `unchecked`
+// too.
 
 /// Selects base station or mobile station. Many settings exist once for each: their interfaces are `numbered
 /// by Device` like that of this member, and the number follows here.
-///     interface IMervonWCDMARadio  on TRB HVK  numbered by Device { rw RadioDevice Device  "SENS:RAD:DEV"
-///     put body SetDevice
+///     interface IMervonWCDMARadio  on TRB HVK  numbered by Device {
+///         rw RadioDevice Device  "SENS:RAD:DEV"  put body SetDevice
 HRESULT SetDevice(Call& call);
 
 /// One channel of a symbol-boundary list: its rate, code and modulation, whose simulated value the constant
 /// is. What the reply lacks keeps its value.
-///     method Channel(long Index, inout SymbolRate SymbolRate, inout long CodeNumber, inout ModulationType
-///     Modulation)
-///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  body ReadChannel(QPSK)
+///     method Channel(long Index, inout SymbolRate SymbolRate, inout long CodeNumber,
+///                    inout ModulationType Modulation)
+///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  read number  body ReadChannel(QPSK)
 HRESULT ReadChannel(Call& call);
 
 /// Sets a scale of a display window. The constants are the windows that do not have it, by their place
