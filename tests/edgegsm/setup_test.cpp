@@ -1,6 +1,5 @@
 #include <chrono>
 
-#include "framework/buffers.h"
 #include "mervon/edgegsm.h"
 #include "tests/bench.h"
 
@@ -184,37 +183,18 @@ TEST(EdgeGsmSetup, InputsByFamily) {
 
 // ---- Lists
 
-template <class T>
-std::string SentList(Bench& bench, VARTYPE type, const std::vector<T>& elements,
-                     const std::function<HRESULT(SAFEARRAY**)>& write) {
-    const Variant array = mervon::ArrayOf(type, std::span(elements));
-    SAFEARRAY* list = array.Get().parray;
-    return bench.Sent(write(&list));
-}
-
-template <class T, class Getter>
-std::vector<T> List(const ComPtr<IMervonEdgeGSMFrequencyCarrierLists>& lists, Getter getter) {
-    const Variant owner(VT_R8, Get(lists, getter));
-    const std::span<T> elements = Elements<T>(owner.Get().parray);
-    return {elements.begin(), elements.end()};
-}
-
 using States = std::vector<VARIANT_BOOL>;
 using Reals = std::vector<double>;
 
 TEST(EdgeGsmCarrierLists, GoOutAsOneMessage) {
     Bench bench(kTrb);
-    const auto lists = Select<IMervonEdgeGSMFrequencyCarrierLists>(bench);
+    using Lists = IMervonEdgeGSMFrequencyCarrierLists;
+    const auto lists = Select<Lists>(bench);
     const States states{kOn, kOff, 1};
-    EXPECT_EQ(
-        SentList(bench, VT_BOOL, states, [&](SAFEARRAY** list) { return lists->SetPowerPresent(list); }),
-        "SENS:CHAN:CARR:LIST:PPR YES,NO,YES");
-    EXPECT_EQ(
-        SentList(bench, VT_BOOL, states, [&](SAFEARRAY** list) { return lists->SetCouplingEnabled(list); }),
-        "SENS:CHAN:CARR:LIST:COUP  1,0,1");
-    EXPECT_EQ(
-        SentList(bench, VT_R8, Reals{600e3, 0.5}, [&](SAFEARRAY** list) { return lists->SetInterval(list); }),
-        "SENS:CHAN:CARR:LIST:INT 600000,0.5");
+    EXPECT_EQ(bench.Sent(Give(lists, &Lists::SetPowerPresent, states)), "SENS:CHAN:CARR:LIST:PPR YES,NO,YES");
+    EXPECT_EQ(bench.Sent(Give(lists, &Lists::SetCouplingEnabled, states)), "SENS:CHAN:CARR:LIST:COUP  1,0,1");
+    EXPECT_EQ(bench.Sent(Give(lists, &Lists::SetInterval, Reals{600e3, 0.5})),
+              "SENS:CHAN:CARR:LIST:INT 600000,0.5");
 }
 
 TEST(EdgeGsmCarrierLists, AreRead) {
@@ -224,18 +204,18 @@ TEST(EdgeGsmCarrierLists, AreRead) {
     bench.analyzer.Answer("SENS:CHAN:CARR:LIST:COUP?", "1,0,2");
     bench.analyzer.Answer("SENS:CHAN:CARR:LIST:INT?", "6.0E+5,-1");
     using Lists = IMervonEdgeGSMFrequencyCarrierLists;
-    EXPECT_EQ(List<VARIANT_BOOL>(lists, &Lists::GetPowerPresent), (States{kOn, kOff, kOff}));
-    EXPECT_EQ(List<VARIANT_BOOL>(lists, &Lists::GetCouplingEnabled), (States{kOn, kOff, kOff}));
-    EXPECT_EQ(List<double>(lists, &Lists::GetInterval), (Reals{600e3, -1}));
+    EXPECT_EQ(Take<VARIANT_BOOL>(Get(lists, &Lists::GetPowerPresent)), (States{kOn, kOff, kOff}));
+    EXPECT_EQ(Take<VARIANT_BOOL>(Get(lists, &Lists::GetCouplingEnabled)), (States{kOn, kOff, kOff}));
+    EXPECT_EQ(Take<double>(Get(lists, &Lists::GetInterval)), (Reals{600e3, -1}));
 }
 
 TEST(EdgeGsmCarrierLists, Simulated) {
     Bench bench(kTrb, kSimulated);
     const auto lists = Select<IMervonEdgeGSMFrequencyCarrierLists>(bench);
     using Lists = IMervonEdgeGSMFrequencyCarrierLists;
-    EXPECT_EQ(List<VARIANT_BOOL>(lists, &Lists::GetPowerPresent), States(3, kOn));
-    EXPECT_EQ(List<VARIANT_BOOL>(lists, &Lists::GetCouplingEnabled), States(3, kOn));
-    EXPECT_EQ(List<double>(lists, &Lists::GetInterval), Reals(15));
+    EXPECT_EQ(Take<VARIANT_BOOL>(Get(lists, &Lists::GetPowerPresent)), States(3, kOn));
+    EXPECT_EQ(Take<VARIANT_BOOL>(Get(lists, &Lists::GetCouplingEnabled)), States(3, kOn));
+    EXPECT_EQ(Take<double>(Get(lists, &Lists::GetInterval)), Reals(15));
 }
 
 // ---- Replies

@@ -59,7 +59,7 @@ TEST(HostPersonalities, WorkInTurnsEachWithItsOwnStateAndWords) {
     const auto radio = bench.Select<IMervonWCDMARadio>("WCDMA");
     EXPECT_EQ(bench.Sent(radio->put_Device(MervonWCDMARadioDeviceMS)), "SENS:RAD:DEV MS");
 
-    // Value 5 of either enum, and the same word read back
+    // The triggers are the number 5 in either enum.
     for (int turn = 0; turn < 2; ++turn) {
         EXPECT_EQ(bench.Sent(evm->put_TriggerSource(MervonEdgeGSMTriggerSourceImmediate)),
                   "INST:SEL EDGEGSM\n:SENS:EEVM:TRIG:SOUR IMM");
