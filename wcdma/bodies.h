@@ -14,6 +14,10 @@ namespace mervon {
 ///         rw RadioDevice Device  "SENS:RAD:DEV"  put body SetDevice
 HRESULT SetDevice(Call& call);
 
+/// Moves the active marker. A search type that the enum does not have sends nothing.
+///     method Search(MarkerSearchType SearchType)  "CALC:CHP:MARK%d:%s"  body SearchPeak
+HRESULT SearchPeak(Call& call);
+
 /// One channel of a symbol-boundary list: its rate, code and modulation, whose simulated value the constant
 /// is. What the reply lacks keeps its value.
 ///     method Channel(long Index, inout SymbolRate SymbolRate, inout long CodeNumber,
