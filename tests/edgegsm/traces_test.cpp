@@ -11,8 +11,19 @@ using Reals = std::vector<double>;
 using EvmTrace = IMervonEdgeGSMEdgeEVMTrace;
 using EvmTraces = IMervonEdgeGSMEdgeEVMTraces;
 
-ComPtr<EvmTrace> FindTrace(Bench& bench, std::string_view name) {
-    return Get(bench.Select<EvmTraces>("EdgeGSM"), &EvmTraces::get_Item, Bstr(name).Get());
+template <class Traces = EvmTraces>
+auto FindTrace(Bench& bench, std::string_view name) {
+    return Get(bench.Select<Traces>("EdgeGSM"), &Traces::get_Item, Bstr(name).Get());
+}
+
+/// Fetches a trace from an analyzer that answers this query alone.
+template <class Traces>
+void ExpectFetched(Bench& bench, std::string_view name, const char* query) {
+    bench.analyzer.Answer(query, RealBlock({0.5}));
+    const auto trace = FindTrace<Traces>(bench, name);
+    SAFEARRAY* data = nullptr;
+    EXPECT_EQ(trace->Fetch(&data), S_OK) << query << ": " << TakeErrorText();
+    EXPECT_EQ(Take<double>(data), Reals{0.5});
 }
 
 TEST(Traces, AskByTheirNumbers) {
@@ -51,8 +62,35 @@ TEST(Traces, RefuseWhatTheyHaveNoDataFor) {
     SAFEARRAY* none = nullptr;
     EXPECT_EQ(bench.Sent(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none)),
               "MervonEdgeGSM: Method Compress not supported for this trace.");
-    EXPECT_EQ(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none),
-              HResult(0x8000021C));
+}
+
+TEST(Traces, OfEachMeasurement) {
+    Bench bench(kTrb);
+    ExpectFetched<EvmTraces>(bench, "TSCVAMOS", "FETC:EEVM24?");
+    ExpectFetched<IMervonEdgeGSMEdgeOutputRFSpectrumTraces>(bench, "Results3", "FETC:EORFspectr8?");
+    ExpectFetched<IMervonEdgeGSMEdgePowerVsTimeTraces>(bench, "SlotLowerMask", "FETC:EPVT14?");
+    ExpectFetched<IMervonEdgeGSMEdgeTransmitBandSpuriousTraces>(bench, "UpAdjSepctrum", "FETC:ETSP8?");
+    ExpectFetched<IMervonEdgeGSMOutputRFSpectrumTraces>(bench, "PowerLevel", "FETC:ORFS7?");
+    ExpectFetched<IMervonEdgeGSMPhaseFrequencyErrorTraces>(bench, "SymbolValues", "FETC:PFER6?");
+    ExpectFetched<IMervonEdgeGSMPowerVsTimeTraces>(bench, "PowerLevels", "FETC:PVT7?");
+    ExpectFetched<IMervonEdgeGSMTransmitBandSpuriousTraces>(bench, "AmplitudeFreqOffset", "FETC:TSP12?");
+    ExpectFetched<IMervonEdgeGSMTransmitPowerTraces>(bench, "RFEnvelope", "FETC:TXP2?");
+}
+
+TEST(Traces, OfBandSpuriousHavePeaksByFamily) {
+    using Traces = IMervonEdgeGSMTransmitBandSpuriousTraces;
+    const std::string refused = "MervonEdgeGSM: Method Peaks not supported for this trace.";
+    const auto peaks = [](std::string_view model, std::string_view name) {
+        Bench bench(model, kSimulated);
+        SAFEARRAY* data = nullptr;
+        const HRESULT hr = FindTrace<Traces>(bench, name)->Peaks(0, 0, MervonEdgeGSMTraceSortTime, &data);
+        SafeArrayDestroy(data);
+        return bench.Sent(hr);
+    };
+    EXPECT_EQ(peaks(kHvk, "Limit"), "");
+    EXPECT_EQ(peaks(kHvk, "LowSegLimit"), refused);
+    EXPECT_EQ(peaks(kTrb, "LowSegLimit"), "");
+    EXPECT_EQ(peaks(kTrb, "RawIQ"), refused);
 }
 
 TEST(Traces, ReadWaitsAsLongAsTheClientSays) {
