@@ -1,7 +1,9 @@
 #include <chrono>
+#include <optional>
 #include <thread>
 
 #include "personality/bodies.h"
+#include "platform/error.h"
 
 namespace mervon {
 
@@ -52,6 +54,8 @@ HRESULT ConfigureMarker(Call& call) {
     const std::chrono::milliseconds pause(call.Number(2));
     const HRESULT first = CallAccessor(call, "put_", call.Text(0));
     if (FAILED(first) && pause.count() == 0) return first;
+    std::optional<PendingErrorScope> reason;
+    if (FAILED(first)) reason.emplace();
     std::this_thread::sleep_for(pause);
     const HRESULT second = CallAccessor(call, "put_", call.Text(1));
     std::this_thread::sleep_for(pause);

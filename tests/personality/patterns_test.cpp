@@ -116,9 +116,9 @@ TEST_F(Patterns, MarkerIsReadAndSetInTheOrderOfTheDescription) {
               "CALC:EEVM:MARK1:TRAC MERR\nCALC:EEVM:MARK1:STAT 1");
     const auto unknown = static_cast<MervonPatternsTraceEnum>(9);
     const std::string refusal = "MervonPatterns: Invalid value (9) for method put_Trace, parameter val.";
-    EXPECT_EQ(marker->ConfigureEnabled(kOn, unknown), HResult(0x80047010));
-    EXPECT_EQ(Sent(S_OK), "");
+    EXPECT_EQ(Sent(marker->ConfigureEnabled(kOn, unknown)), refusal);
     EXPECT_EQ(marker->ConfigureSlowly(kOn, unknown), HResult(0x80047010));
+    EXPECT_EQ(TakeErrorText(), refusal);
     EXPECT_EQ(Sent(S_OK), "CALC:EEVM:MARK1:STAT 1");
 }
 
