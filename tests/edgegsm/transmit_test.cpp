@@ -14,13 +14,10 @@ using PowerDisplay = IMervonEdgeGSMTransmitPowerDisplay;
 using PowerWindowX = IMervonEdgeGSMTransmitPowerDisplayWindowX;
 using PowerWindowY = IMervonEdgeGSMTransmitPowerDisplayWindowY;
 using Gsm = IMervonEdgeGSMTransmitBandSpurious;
-using GsmAverage = IMervonEdgeGSMTransmitBandSpuriousAverage;
-using GsmMarker = IMervonEdgeGSMTransmitBandSpuriousMarker;
 using GsmDisplay = IMervonEdgeGSMTransmitBandSpuriousDisplay;
 using GsmWindowY = IMervonEdgeGSMTransmitBandSpuriousDisplayWindowY;
 using Edge = IMervonEdgeGSMEdgeTransmitBandSpurious;
 using EdgeAverage = IMervonEdgeGSMEdgeTransmitBandSpuriousAverage;
-using EdgeMarker = IMervonEdgeGSMEdgeTransmitBandSpuriousMarker;
 using EdgeDisplay = IMervonEdgeGSMEdgeTransmitBandSpuriousDisplay;
 using EdgeWindowY = IMervonEdgeGSMEdgeTransmitBandSpuriousDisplayWindowY;
 
