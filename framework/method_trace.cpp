@@ -139,7 +139,7 @@ void WriteParameterValue(const Element& parameter, const VARIANT& value, int32_t
 void WriteParameter(const Element& method, const TraceParamRecord& record, const CTracer& tracer) {
     constexpr std::string_view directions[] = {"In", "Out", "InOut"};
     const Element parameter = AppendElement(method, "Parameter");
-    SetAttribute(parameter, "Name", record.name);
+    SetAttribute(parameter, "Name", std::string(record.pointer ? "*" : "").append(record.name));
     SetAttribute(parameter, "Direction", directions[static_cast<size_t>(record.direction)]);
 
     const int32_t mostElements = tracer.TraceArray ? tracer.TraceArraySizeMax.load() : 0;
@@ -188,10 +188,11 @@ TraceParamRecord ParameterRecord(const Parameter& parameter, const Argument& arg
     const VARTYPE type = TraceTypeOf(parameter.type);
     if (parameter.direction != Direction::In)
         return {parameter.name, parameter.direction, TraceReference(type, argument.out)};
-    // An array that goes in comes as a pointer too, which nobody has checked.
+    if (type != VT_ARRAY) return {parameter.name, parameter.direction, TraceCopy(type, &argument)};
+    // Nobody has checked the pointer to an array that goes in.
     SAFEARRAY* const none = nullptr;
-    const void* variable = type != VT_ARRAY ? &argument : argument.out ? argument.out : &none;
-    return {parameter.name, parameter.direction, TraceCopy(type, variable)};
+    const void* variable = argument.out ? argument.out : &none;
+    return {parameter.name, parameter.direction, TraceCopy(type, variable), -1, nullptr, true};
 }
 
 void CMethodTrace::WriteStartRecord(CTracer& tracer, std::string_view interface, std::string_view method,

@@ -102,7 +102,6 @@ TEST_F(TraceTest, ValuesReadAsTheirTypesSay) {
     const bool flag = true;
     const std::string reply = "OK";
     IUnknown* object = nullptr;
-    SAFEARRAY* list = array.Get().parray;
     const struct {
         TraceParamRecord record;
         std::string_view text;
@@ -121,7 +120,6 @@ TEST_F(TraceTest, ValuesReadAsTheirTypesSay) {
         {TraceParamOut<int32_t>("p", nullptr), "Value='(unknown)'"},
         {ParameterRecord({"p", Type::Bool, Direction::In}, VARIANT_TRUE), "Value='-1'"},
         {ParameterRecord({"p", Type::Double, Direction::In}, -2.5), "Value='-2.5'"},
-        {ParameterRecord({"p", Type::StringArray, Direction::In}, &list), "NumDims='1' DimSizes='2'"},
         {ParameterRecord({"p", Type::Interface, Direction::Out}, &object), "Value='(interface)'"},
     };
     for (const auto& [record, text] : cases) {
@@ -137,17 +135,22 @@ TEST_F(TraceTest, ArraysShowTheirFirstElementsWhenAsked) {
     const Variant zeroBased(VT_I4, SafeArrayCreateVector(VT_I4, 0, 100));
     const Variant oneBased(VT_I4, SafeArrayCreateVector(VT_I4, 1, 3));
     const Variant table(VT_I4, SafeArrayCreate(VT_I4, 2, bounds));
+    SAFEARRAY* list = oneBased.Get().parray;
     const auto parameters = [&] {
-        return TraceParamRecords{TraceParamInArray("a", numbers, 5), TraceParamInArray("b", numbers, 0),
-                                 TraceParamIn("c", zeroBased.Get()), TraceParamIn("d", oneBased.Get()),
-                                 TraceParamIn("e", table.Get())};
+        return TraceParamRecords{TraceParamInArray("a", numbers, 5),
+                                 TraceParamInArray("b", numbers, 0),
+                                 TraceParamIn("c", zeroBased.Get()),
+                                 TraceParamIn("d", oneBased.Get()),
+                                 TraceParamIn("e", table.Get()),
+                                 ParameterRecord({"f", Type::LongArray, Direction::In}, &list)};
     };
     EXPECT_EQ(Recorded(parameters),
               "<Parameter Name='a' Direction='In' NumDims='1' DimSizes='5' />"
               "<Parameter Name='b' Direction='In' NumDims='1' DimSizes='0' />"
               "<Parameter Name='c' Direction='In' NumDims='1' DimSizes='100' />"
               "<Parameter Name='d' Direction='In' NumDims='1' DimSizes='3' />"
-              "<Parameter Name='e' Direction='In' NumDims='2' DimSizes='3,4' />");
+              "<Parameter Name='e' Direction='In' NumDims='2' DimSizes='3,4' />"
+              "<Parameter Name='*f' Direction='In' NumDims='1' DimSizes='3' />");
     tracer.TraceArray = true;
     tracer.TraceArraySizeMax = 2;
     EXPECT_EQ(Recorded(parameters),
@@ -157,7 +160,8 @@ TEST_F(TraceTest, ArraysShowTheirFirstElementsWhenAsked) {
               "<Parameter Name='c' Direction='In' NumDims='1' DimSizes='100'>"
               "<Element Value='0' /><Element Value='0' /></Parameter>"
               "<Parameter Name='d' Direction='In' NumDims='1' DimSizes='3' />"
-              "<Parameter Name='e' Direction='In' NumDims='2' DimSizes='3,4' />");
+              "<Parameter Name='e' Direction='In' NumDims='2' DimSizes='3,4' />"
+              "<Parameter Name='*f' Direction='In' NumDims='1' DimSizes='3' />");
 }
 
 TEST_F(TraceTest, NextSessionContinuesAFileWhateverBytesItHolds) {
