@@ -117,6 +117,7 @@ std::string Call::ArgumentText(size_t i, bool asNumber) const {
     const Parameter& parameter = member.parameters[i];
     switch (parameter.type) {
         case Type::Bool: return In<bool>(i) ? "1" : "0";
+        case Type::Short: return std::to_string(In<int16_t>(i));
         case Type::Double: return NumberText(In<double>(i));
         case Type::String: {
             const std::string text = In<std::string>(i);

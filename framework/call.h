@@ -107,6 +107,10 @@ inline int32_t Call::In<int32_t>(size_t i) const {
     return arguments_[i].number;
 }
 template <>
+inline int16_t Call::In<int16_t>(size_t i) const {
+    return arguments_[i].boolean;  // a truth value is a 16-bit number too
+}
+template <>
 inline double Call::In<double>(size_t i) const {
     return arguments_[i].real;
 }
