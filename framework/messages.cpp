@@ -75,18 +75,28 @@ constexpr ErrorMapEntry kIviMessages[] = {
      "Unknown physical repeated capability selector."},
 };
 
-}  // namespace
-
-std::optional<ErrorMapEntry> FindMessage(Message message) {
+template <class Test>
+std::optional<ErrorMapEntry> Find(Test isWanted) {
     const Deliverable& deliverable = ThisDeliverable();
     for (const CErrorMap table :
          {CErrorMap(kFrameworkMessages), deliverable.messages, CErrorMap(kIviMessages)})
         for (ErrorMapEntry entry : table) {
-            if (entry.message != message) continue;
+            if (!isWanted(entry)) continue;
             if (table.data() == kIviMessages) entry.id += deliverable.firstIviMessage;
             return entry;
         }
     return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<ErrorMapEntry> FindMessage(Message message) {
+    return Find([=](const ErrorMapEntry& entry) { return entry.message == message; });
+}
+
+std::string_view MessageText(HRESULT result) {
+    const auto found = Find([=](const ErrorMapEntry& entry) { return entry.result == result; });
+    return found ? found->text : std::string_view();
 }
 
 }  // namespace mervon

@@ -74,11 +74,12 @@ struct Accessor {
     std::vector<Cases> constants;
     std::vector<Refusal> refusals;
     std::vector<OwnKeyword> keywords;
+    std::string cName;  ///< of the C function, without its prefix; "none" when there is none
     std::string timeout, timeoutBelow;
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, unchecked = false, quoted = false, noPoll = false,
-         clearFirst = false, noSimulation = false;
+         clearFirst = false, noSimulation = false, once = false, sessionless = false;
 };
 
 struct Member {
@@ -92,7 +93,6 @@ struct Member {
     Accessor get;                       ///< also a method's
     Accessor put;
     std::string attributeId, attributeName;
-    std::string cName;
     std::string preset;  ///< what the getter's value holds before the instrument answers
 
     bool IsProperty() const { return kind <= Kind::WriteOnly; }

@@ -1,9 +1,11 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <list>
 #include <regex>
 #include <sstream>
 
+#include "generator/c_api.h"
 #include "generator/writer.h"
 
 // generate MODULE OUTPUT-FOLDER --bodies HEADER... --descriptions FILE...
@@ -39,41 +41,92 @@ std::set<std::string> FindBodies(const std::vector<std::string>& headers) {
     return bodies;
 }
 
-void Generate(const std::string& name, const std::filesystem::path& output,
-              const std::vector<std::string>& headers, const std::vector<std::string>& descriptions) {
-    Module described{name, {}};
-    for (const std::string& path : descriptions) described.files.push_back(ParseFile(path, name));
-    const Resolved module(std::move(described), FindBodies(headers));
+/// The descriptions of a module, and the headers that declare its bodies.
+struct Input {
+    std::string module;
+    std::vector<std::string> headers, descriptions;
+};
 
-    const std::string folder = Folder(name);
+Module Describe(const Input& input) {
+    Module described{input.module, {}};
+    for (const std::string& path : input.descriptions)
+        described.files.push_back(ParseFile(path, input.module));
+    return described;
+}
+
+void GenerateModule(const std::filesystem::path& output, const Input& input) {
+    const Resolved module(Describe(input), FindBodies(input.headers));
+    const std::string folder = Folder(input.module);
     for (const File& file : module.Get().files) {
         WriteFile(output / "mervon" / folder / (file.stem + ".h"), WriteHeader(module, file));
-        WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, headers));
+        WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, input.headers));
     }
     WriteFile(output / "mervon" / (folder + ".h"), WriteUmbrella(module));
     WriteFile(output / "records" / (folder + ".h"), WriteRecordsHeader(module));
     WriteFile(output / folder / "module.cpp", WriteModule(module));
 }
 
+/// A header with the project's headers that it includes written out in it.
+std::string ReadWhole(const std::string& path) {
+    static const std::regex include(R"re(#include "(.+)")re");
+    std::stringstream lines(ReadFile(path));
+    std::string text;
+    for (std::string line; std::getline(lines, line);) {
+        std::smatch match;
+        text += std::regex_match(line, match, include) ? ReadWhole(match[1]) : line + "\n";
+    }
+    return text;
+}
+
+/// The C interface of all modules. `functions` declares those that are written by hand.
+void GenerateC(const std::filesystem::path& output, const std::string& functions,
+               const std::vector<Input>& inputs) {
+    std::list<Resolved> resolved;
+    std::vector<CModule> modules;
+    for (const Input& input : inputs)
+        modules.push_back(
+            MakeCModule(resolved.emplace_back(Describe(input), FindBodies(input.headers))));
+    CheckUnique(modules);
+    WriteFile(output / "mervon.h", WriteCHeader(ReadWhole(functions), modules));
+    WriteFile(output / "c" / "attributes.cpp", WriteCAttributeTables(modules));
+    for (const CModule& module : modules) {
+        const std::string folder = Folder(module.module->Name());
+        WriteFile(output / "c" / (folder + "_functions.cpp"), WriteCFunctions(module));
+        WriteFile(output / "c" / (folder + "_attributes.cpp"), WriteCAttributes(module));
+    }
+}
+
 }  // namespace
 
 int main(int count, char** arguments) try {
-    const std::vector<std::string> all(arguments + 1, arguments + count);
-    std::vector<std::string> headers, descriptions;
-    std::vector<std::string>* list = nullptr;
-    for (size_t i = 2; i < all.size(); ++i) {
-        if (all[i] == "--bodies")
-            list = &headers;
-        else if (all[i] == "--descriptions")
-            list = &descriptions;
-        else if (list)
-            list->push_back(all[i]);
+    std::string output, functions;
+    std::vector<Input> inputs;
+    std::string option = "--output";
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        if (argument.starts_with("--"))
+            option = argument;
+        else if (option == "--output")
+            output = argument;
+        else if (option == "--c")
+            functions = argument;
+        else if (option == "--module")
+            inputs.push_back({argument, {}, {}});
+        else if (option == "--bodies" && !inputs.empty())
+            inputs.back().headers.push_back(argument);
+        else if (option == "--descriptions" && !inputs.empty())
+            inputs.back().descriptions.push_back(argument);
     }
-    if (descriptions.empty()) {
-        std::cerr << "usage: generate MODULE OUTPUT-FOLDER --bodies HEADER... --descriptions FILE...\n";
+    if (output.empty() || inputs.empty()) {
+        std::cerr << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
+                     "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
+                     "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
         return 2;
     }
-    Generate(all[0], all[1], headers, descriptions);
+    if (functions.empty())
+        for (const Input& input : inputs) GenerateModule(output, input);
+    else
+        GenerateC(output, functions, inputs);
     return 0;
 } catch (const generator::Mistake& mistake) {
     std::cerr << mistake.place.file << ":" << mistake.place.line << ": " << mistake.reason << "\n";

@@ -50,7 +50,6 @@ Resolved::Resolved(Module module, const std::set<std::string>& bodies) : module_
 }
 
 void Resolved::Index() {
-    std::map<std::string, Place> attributes;
     for (const File& file : module_.files) {
         for (const Enum& enumeration : file.enums)
             if (!enums_.emplace(enumeration.name, &enumeration).second)
@@ -67,12 +66,7 @@ void Resolved::Index() {
             for (const Member& member : interface.members) {
                 AddNumber(member.get.number);
                 AddNumber(member.put.number);
-                if (member.attributeId.empty()) continue;
-                const auto [first, isNew] = attributes.emplace(member.attributeId, member.place);
-                if (!isNew)
-                    throw Mistake{member.place, "attribute " + member.attributeId + " is taken by " +
-                                                    first->second.file + ":" +
-                                                    std::to_string(first->second.line)};
+                if (member.kind == Member::Kind::Item) collections_.emplace(member.type.name, &interface);
             }
         }
     }
@@ -102,6 +96,11 @@ bool Resolved::IsInterface(const std::string& type) const {
 const ItemClass* Resolved::FindItemClass(const std::string& name) const {
     const auto found = itemClasses_.find(name);
     return found == itemClasses_.end() ? nullptr : found->second;
+}
+
+const Interface* Resolved::CollectionOf(const Interface& interface) const {
+    const auto found = collections_.find(interface.name);
+    return found == collections_.end() ? nullptr : found->second;
 }
 
 const File& Resolved::FileOf(const Interface& interface) const {

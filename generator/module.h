@@ -23,6 +23,7 @@ struct Signature {
 class Resolved {
 public:
     Resolved(Module module, const std::set<std::string>& bodies);
+    Resolved(const Resolved&) = delete;
 
     const Module& Get() const { return module_; }
     const std::string& Name() const { return module_.name; }
@@ -33,6 +34,8 @@ public:
     /// Also of those that the platform defines.
     bool IsInterface(const std::string& type) const;
     const ItemClass* FindItemClass(const std::string& name) const;
+    /// The collection whose items have this interface; null for an interface that is no item's.
+    const Interface* CollectionOf(const Interface& interface) const;
     const File& FileOf(const Interface& interface) const;
 
     /// The members in the order of the interface's table, each accessor on its own.
@@ -59,6 +62,7 @@ private:
     std::map<std::string, const Enum*> enums_;
     std::map<std::string, std::pair<const Interface*, const File*>> interfaces_;
     std::map<std::string, const ItemClass*> itemClasses_;
+    std::map<std::string, const Interface*> collections_;
     std::set<std::string> itemInterfaces_, bases_;
     std::vector<std::string> numbers_;
 };

@@ -371,8 +371,6 @@ private:
             } else if (word.text == "attr") {
                 member.attributeId = Number("the attribute's ID");
                 member.attributeName = Word("the attribute's name");
-            } else if (word.text == "c") {
-                member.cName = Word("the C function's name");
             } else if (word.text == "preset") {
                 member.preset = Number("the value before the call");
             } else {
@@ -428,6 +426,10 @@ private:
                 a.constants = constants;
             };
         }
+        if (name == "c") {
+            const std::string function = Word("the C function's name");
+            return [=](Accessor& a) { a.cName = function; };
+        }
         if (name == "driver") {
             const std::string operation = Word("the operation of the driver");
             return [=](Accessor& a) { a.driverOperation = operation; };
@@ -445,6 +447,8 @@ private:
                                                           {"nopoll", [](Accessor& a) { a.noPoll = true; }},
                                                           {"clear", [](Accessor& a) { a.clearFirst = true; }},
                                                           {"nosim", [](Accessor& a) { a.noSimulation = true; }},
+                                                          {"once", [](Accessor& a) { a.once = true; }},
+                                                          {"sessionless", [](Accessor& a) { a.sessionless = true; }},
                                                           {"open", [](Accessor& a) { a.connected = false; }},
                                                           {"connected", [](Accessor& a) { a.connected = true; }}};
         const auto flag = flags.find(name);

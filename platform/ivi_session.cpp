@@ -42,6 +42,11 @@ std::shared_ptr<Session> Find(ViSession handle) {
 
 thread_local Error threadError;
 
+/// Whether a byte of UTF-8 goes on with the character before it.
+bool IsContinuation(char byte) {
+    return (byte & 0xC0) == 0x80;
+}
+
 /// Runs `use` on the error record that the handle stands for.
 template <class Use>
 ViStatus WithError(ViSession handle, Use&& use) {
@@ -151,7 +156,8 @@ ViStatus CopyText(std::string_view text, ViInt32 bufferSize, ViChar* buffer) {
     const auto needed = static_cast<ViInt32>(text.size() + 1);
     if (!buffer || bufferSize == 0) return needed;
     const bool fits = bufferSize < 0 || bufferSize >= needed;
-    const size_t copied = fits ? text.size() : static_cast<size_t>(bufferSize - 1);
+    size_t copied = fits ? text.size() : static_cast<size_t>(bufferSize - 1);
+    while (!fits && copied > 0 && IsContinuation(text[copied])) --copied;
     text.copy(buffer, copied);
     buffer[copied] = '\0';
     return fits ? VI_SUCCESS : needed;

@@ -8,11 +8,12 @@
 typedef uint32_t ViSession;
 typedef int32_t ViStatus;
 typedef uint32_t ViAttr;
+typedef int16_t ViInt16;
 typedef int32_t ViInt32;
 typedef double ViReal64;
 typedef uint16_t ViBoolean;
 typedef char ViChar;
-typedef char* ViRsrc;
+typedef const char* ViRsrc;
 typedef const char* ViConstString;
 
 #define VI_NULL 0

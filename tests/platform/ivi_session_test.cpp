@@ -99,6 +99,10 @@ TEST(IviSessionTest, TextIsCopiedByTheBufferRule) {
         EXPECT_EQ(buffer, copied) << size;
     }
     EXPECT_EQ(CopyText("K2359T", 100, nullptr), 7);
+
+    char buffer[] = "......";
+    EXPECT_EQ(CopyText("5 µm", 4, buffer), 6) << "a character is copied whole or not at all";
+    EXPECT_STREQ(buffer, "5 ");
 }
 
 TEST(IviSessionTest, TheLockBelongsToOneThread) {

@@ -1,0 +1,156 @@
+#include "capi/session.h"
+
+#include "capi/functions.h"
+#include "capi/values.h"
+#include "framework/deliverable.h"
+#include "framework/module.h"
+#include "mervon/host.h"
+#include "platform/ivi_session.h"
+
+namespace mervon::capi {
+
+namespace {
+
+ViStatus NewSession(const ComPtr<CSession>& session, ViSession* handle) {
+    ViStatus status = IviSession_New(handle);
+    if (status != VI_SUCCESS) return status;
+    status = IviSession_SetDataPtr(*handle, session.Get());
+    if (status != VI_SUCCESS) IviSession_Dispose(std::exchange(*handle, VI_NULL));
+    return status;
+}
+
+ViStatus OpenCSession(ViRsrc resource, ViBoolean idQuery, ViBoolean reset, ViConstString options,
+                      ViSession* handle) {
+    if (!handle) return kNullPointer;
+    *handle = VI_NULL;
+    const auto session = MakeComObject<CSession>();
+    if (!session->StartCom()) return kFailure;
+    HRESULT result = CreateDriverObject(session->driver);
+    if (FAILED(result)) return MapStatus(kHost, VI_NULL, result);
+
+    const auto driver = session->driver.As<IIviDriver>();
+    result = driver->Initialize(ToBstr(resource).Get(), ToVariantBool(idQuery), ToVariantBool(reset),
+                                ToBstr(options).Get());
+    if (FAILED(result)) return MapStatus(kHost, VI_NULL, result);
+    const ViStatus opened = NewSession(session, handle);
+    if (opened == VI_SUCCESS) return MapStatus(kHost, *handle, result);
+    driver->Close();
+    return opened;
+}
+
+ViStatus CloseCSession(ViSession handle) {
+    ComPtr<CSession> session;
+    ViStatus status = GetSession(handle, session);
+    if (status != VI_SUCCESS) return status;
+    ComPtr<IIviDriver> driver;
+    const HRESULT result = session->driver->QueryInterface(IIviDriver::Iid, driver.OutVoid());
+    if (FAILED(result)) return MapStatus(kHost, handle, result);
+
+    status = MapStatus(kHost, handle, driver->Close());
+    const ViStatus disposed = IviSession_Dispose(handle);
+    session->EndCom();
+    return status != VI_SUCCESS ? status : disposed;
+}
+
+}  // namespace
+
+bool CSession::StartCom() {
+    if (FAILED(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED)) &&
+        FAILED(CoInitializeEx(nullptr, COINIT_MULTITHREADED)))
+        return false;
+    comThread_ = std::this_thread::get_id();
+    return true;
+}
+
+void CSession::EndCom() {
+    std::thread::id here = std::this_thread::get_id();
+    if (comThread_.compare_exchange_strong(here, {})) CoUninitialize();
+}
+
+ViStatus GetSession(ViSession handle, ComPtr<CSession>& session) {
+    ComPtr<IUnknown> data;
+    const ViStatus status = IviSession_GetDataPtr(handle, data.Out());
+    if (status != VI_SUCCESS) return status;
+    if (!data) return VI_ERROR_INV_OBJECT;
+    session = static_cast<CSession*>(data.Get());
+    return VI_SUCCESS;
+}
+
+ViStatus GetSessionDriver(ViSession handle, ComPtr<IUnknown>& driver) {
+    ComPtr<CSession> session;
+    const ViStatus status = GetSession(handle, session);
+    if (status == VI_SUCCESS) driver = session->driver;
+    return status;
+}
+
+HRESULT CreateDriverObject(ComPtr<IUnknown>& driver) {
+    ComPtr<IClassFactory> factory;
+    const HRESULT result =
+        theModule.GetClassObject(ThisDeliverable().ClassId(), IClassFactory::Iid, factory.OutVoid());
+    return FAILED(result) ? result : factory->CreateInstance(nullptr, IUnknown::Iid, driver.OutVoid());
+}
+
+ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object) {
+    ComPtr<IUnknown> driver;
+    ViStatus status = GetSessionDriver(handle, driver);
+    if (status != VI_SUCCESS || !owner.personality) {
+        object = driver;
+        return status;
+    }
+    ComPtr<IMervonPersonality> personalities;
+    HRESULT result = driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
+    status = MapStatus(kHost, handle, result);
+    if (FAILED(result)) return status;
+    return MapStatus(kHost, handle, personalities->Select(Bstr(std::string_view(owner.personality)).Get(), object.Out()));
+}
+
+}  // namespace mervon::capi
+
+using namespace mervon::capi;
+
+ViStatus Mvr_init(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViSession* vi) {
+    return Mvr_InitWithOptions(resourceName, idQuery, reset, "", vi);
+}
+
+ViStatus Mvr_InitWithOptions(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViConstString optionString,
+                             ViSession* vi) {
+    return GuardedCall([&] { return OpenCSession(resourceName, idQuery, reset, optionString, vi); });
+}
+
+ViStatus Mvr_close(ViSession vi) {
+    return GuardedCall([&] { return CloseCSession(vi); });
+}
+
+ViStatus Mvr_GetNativeIUnknownPtr(ViSession vi, IUnknown** driver) {
+    if (!driver) return kNullPointer;
+    ComPtr<IUnknown> found;
+    const ViStatus status = GetSessionDriver(vi, found);
+    *driver = found.Detach();
+    return status;
+}
+
+ViStatus Mvr_AttachToExistingCOMSession(IUnknown* existingDriver, ViSession* vi) {
+    if (!existingDriver || !vi) return kNullPointer;
+    return GuardedCall([&] {
+        *vi = VI_NULL;
+        const auto session = MakeComObject<CSession>();
+        session->driver = existingDriver;
+        return NewSession(session, vi);
+    });
+}
+
+ViStatus Mvr_GetError(ViSession vi, ViStatus* errorCode, ViInt32 bufferSize, ViChar description[]) {
+    return IviSession_GetError(vi, bufferSize, errorCode, description);
+}
+
+ViStatus Mvr_ClearError(ViSession vi) {
+    return IviSession_ClearError(vi);
+}
+
+ViStatus Mvr_LockSession(ViSession vi, ViBoolean* callerHasLock) {
+    return IviSession_Lock(vi, callerHasLock);
+}
+
+ViStatus Mvr_UnlockSession(ViSession vi, ViBoolean* callerHasLock) {
+    return IviSession_Unlock(vi, callerHasLock);
+}

@@ -1,0 +1,250 @@
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <sstream>
+
+#include "generator/c_api.h"
+#include "generator/writer.h"
+
+namespace generator {
+
+namespace {
+
+constexpr size_t kLineWidth = 110;
+
+/// The pieces with a blank between them, over as many lines as they need.
+std::string Wrapped(const std::string& head, const std::vector<std::string>& pieces, const std::string& end) {
+    const std::string indent(head.size(), ' ');
+    std::string text = head;
+    size_t lineStart = 0;
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const std::string piece = i + 1 < pieces.size() ? pieces[i] : pieces[i] + end;
+        if (i > 0 && text.size() - lineStart + 1 + piece.size() > kLineWidth) {
+            text += "\n";
+            lineStart = text.size();
+            text += indent;
+        } else if (i > 0) {
+            text += ' ';
+        }
+        text += piece;
+    }
+    return text;
+}
+
+void WriteComment(std::ostream& out, const std::string& text) {
+    std::stringstream stream(text);
+    const std::vector<std::string> words{std::istream_iterator<std::string>(stream), {}};
+    if (!words.empty()) out << Wrapped("/* ", words, " */") << "\n";
+}
+
+std::string Prototype(const CFunction& function) {
+    std::vector<std::string> parameters = function.parameters;
+    for (size_t i = 0; i + 1 < parameters.size(); ++i) parameters[i] += ',';
+    return Wrapped("ViStatus " + function.name + "(", parameters, ")");
+}
+
+/// "EdgeEVMTrace" becomes "EDGE_EVM_TRACE".
+std::string UpperSnake(const std::string& name) {
+    const auto isUpper = [&](size_t at) { return at < name.size() && std::isupper(static_cast<unsigned char>(name[at])); };
+    const auto isLower = [&](size_t at) { return at < name.size() && std::islower(static_cast<unsigned char>(name[at])); };
+    std::string snake;
+    for (size_t i = 0; i < name.size(); ++i) {
+        const bool startsWord = i > 0 && isUpper(i) && name[i - 1] != '_' && (!isUpper(i - 1) || isLower(i + 1));
+        if (startsWord) snake += '_';
+        snake += static_cast<char>(std::toupper(static_cast<unsigned char>(name[i])));
+    }
+    return snake;
+}
+
+/// Writes what C programs reach of one module, a measurement at a time.
+class HeaderWriter {
+public:
+    HeaderWriter(std::ostream& out, const CModule& module) : out_(out), module_(module) {
+        FindSections();
+        FindEnums();
+    }
+
+    void Run() {
+        for (const std::string& section : sections_) WriteSection(section);
+    }
+
+private:
+    std::string Prefix() const { return "I" + module_.module->Name(); }
+
+    /// A measurement is a child of the root. What belongs to none of them comes first.
+    void FindSections() {
+        std::set<std::string> roots{Prefix()};
+        sections_.push_back("");
+        for (const File& file : module_.module->Get().files)
+            for (const Interface& interface : file.interfaces) {
+                if (!roots.count(interface.name) && !roots.count(interface.base)) continue;
+                roots.insert(interface.name);
+                for (const Member& member : interface.members)
+                    if (member.target.starts_with(Prefix())) sections_.push_back(member.target.substr(Prefix().size()));
+            }
+    }
+
+    std::string SectionOf(const Interface& interface) const {
+        const std::string name = interface.name.substr(std::min(Prefix().size(), interface.name.size()));
+        std::string section;
+        if (!interface.name.starts_with(Prefix())) return section;
+        for (const std::string& candidate : sections_)
+            if (name.starts_with(candidate) && candidate.size() > section.size()) section = candidate;
+        return section;
+    }
+
+    /// The values of an enum stand with the one measurement that uses them, or else before all measurements.
+    void FindEnums() {
+        for (const CInterface& interface : module_.interfaces) {
+            const std::string section = SectionOf(*interface.interface);
+            const auto add = [&](const TypeName& type) {
+                const Enum* enumeration = module_.module->FindEnum(type.name);
+                if (!enumeration) return;
+                const auto [known, isNew] = enums_.emplace(enumeration, section);
+                if (!isNew && known->second != section) known->second = "";
+            };
+            for (const CAttribute& attribute : interface.attributes) add(attribute.member->type);
+            for (const CFunction& function : interface.functions)
+                for (const Parameter& parameter : function.signature.parameters) add(parameter.type);
+        }
+    }
+
+    void WriteSection(const std::string& section) {
+        const std::string module = module_.module->Name().substr(std::string("Mervon").size());
+        const std::string title = module + (module.empty() || section.empty() ? "" : ": ") + section;
+        std::ostringstream body;
+        for (const File& file : module_.module->Get().files)
+            for (const Enum& enumeration : file.enums)
+                if (const auto used = enums_.find(&enumeration); used != enums_.end() && used->second == section)
+                    WriteEnum(body, enumeration);
+        for (const CInterface& interface : module_.interfaces)
+            if (SectionOf(*interface.interface) == section) WriteInterface(body, interface);
+        if (body.str().empty()) return;
+        out_ << "/* ======== " << (title.empty() ? "The driver" : title) << " */\n\n" << body.str();
+    }
+
+    std::string NameOf(const Enum& enumeration) const {
+        const std::string& module = module_.module->Name();
+        const std::string name = enumeration.name.substr(0, enumeration.name.size() - std::string("Enum").size());
+        return name.starts_with(module) ? name.substr(module.size()) : name;
+    }
+
+    std::string ValuePrefix(const Enum& enumeration) const {
+        std::string module = module_.module->Name().substr(std::string("Mervon").size());
+        std::transform(module.begin(), module.end(), module.begin(), [](unsigned char c) { return std::toupper(c); });
+        return "MVR_VAL_" + module + (module.empty() ? "" : "_") + UpperSnake(NameOf(enumeration)) + "_";
+    }
+
+    void WriteEnum(std::ostream& out, const Enum& enumeration) const {
+        WriteComment(out, enumeration.help);
+        size_t width = 0;
+        for (const EnumValue& value : enumeration.values) width = std::max(width, UpperSnake(value.name).size());
+        for (const EnumValue& value : enumeration.values) {
+            std::string name = UpperSnake(value.name);
+            name.resize(width, ' ');
+            out << "#define " << ValuePrefix(enumeration) << name << " " << value.number
+                << (value.help.empty() ? "" : " /* " + value.help + " */") << "\n";
+        }
+        out << "\n";
+    }
+
+    void WriteInterface(std::ostream& out, const CInterface& interface) const {
+        WriteComment(out, "---- " + interface.interface->help);
+        out << "\n";
+        for (const CAttribute& attribute : interface.attributes) WriteAttribute(out, attribute);
+        if (!interface.attributes.empty()) out << "\n";
+        for (const CFunction& function : interface.functions) WriteFunction(out, function);
+        if (!interface.functions.empty()) out << "\n";
+    }
+
+    void WriteAttribute(std::ostream& out, const CAttribute& attribute) const {
+        const Member& member = *attribute.member;
+        const Enum* enumeration = module_.module->FindEnum(member.type.name);
+        WriteComment(out, member.help);
+        out << "#define MVR_ATTR_" << member.attributeName << " " << attribute.id << " /* Vi" << attribute.type
+            << (enumeration ? " " + ValuePrefix(*enumeration) + "..." : "")
+            << (member.Writable() ? "" : ", read only") << (member.IsProperty() && !member.Readable() ? ", write only" : "")
+            << " */\n";
+    }
+
+    void WriteFunction(std::ostream& out, const CFunction& function) const {
+        std::string help = function.signature.member->help;
+        for (const Parameter& parameter : function.signature.parameters)
+            if (const Enum* enumeration = module_.module->FindEnum(parameter.type.name))
+                help += (help.empty() ? "" : " ") + parameter.name + ": " + ValuePrefix(*enumeration) + "...";
+        WriteComment(out, help);
+        out << Prototype(function) << ";\n";
+    }
+
+    std::ostream& out_;
+    const CModule& module_;
+    std::vector<std::string> sections_;
+    std::map<const Enum*, std::string> enums_;  ///< those that C programs need, with their section
+};
+
+std::string TableName(const CModule& module) {
+    return "k" + module.module->Name() + "Attributes";
+}
+
+size_t CountAttributes(const CModule& module) {
+    size_t count = 0;
+    for (const CInterface& interface : module.interfaces) count += interface.attributes.size();
+    return count;
+}
+
+}  // namespace
+
+std::string WriteCHeader(const std::string& handWritten, const std::vector<CModule>& modules) {
+    std::ostringstream out;
+    out << "#ifndef MERVON_H\n#define MERVON_H\n\n"
+        << handWritten << "\n#ifdef __cplusplus\nextern \"C\" {\n#endif\n\n";
+    for (const CModule& module : modules) HeaderWriter(out, module).Run();
+    out << "#ifdef __cplusplus\n}\n#endif\n\n#endif\n";
+    return out.str();
+}
+
+std::string WriteCFunctions(const CModule& module) {
+    std::ostringstream out;
+    out << "#include \"capi/call.h\"\n#include \"mervon/" << Folder(module.module->Name())
+        << ".h\"\n\nusing namespace mervon::capi;\n\nextern \"C\" {\n\n";
+    for (const CInterface& interface : module.interfaces)
+        for (const CFunction& function : interface.functions)
+            out << Prototype(function) << " {\n    return " << function.call << ";\n}\n";
+    out << "\n}  // extern \"C\"\n";
+    return out.str();
+}
+
+std::string WriteCAttributes(const CModule& module) {
+    std::vector<const CAttribute*> attributes;
+    for (const CInterface& interface : module.interfaces)
+        for (const CAttribute& attribute : interface.attributes) attributes.push_back(&attribute);
+    std::sort(attributes.begin(), attributes.end(),
+              [](const CAttribute* a, const CAttribute* b) { return a->id < b->id; });
+
+    std::ostringstream out;
+    out << "#include \"capi/attributes.h\"\n#include \"mervon/" << Folder(module.module->Name())
+        << ".h\"\n\nnamespace mervon::capi {\n\n";
+    if (!attributes.empty()) out << "extern constinit const Attribute " << TableName(module) << "[] = {\n";
+    for (const CAttribute* attribute : attributes) out << "    " << attribute->row << ",\n";
+    if (!attributes.empty()) out << "};\n\n";
+    out << "}  // namespace mervon::capi\n";
+    return out.str();
+}
+
+std::string WriteCAttributeTables(const std::vector<CModule>& modules) {
+    std::ostringstream out;
+    std::string tables;
+    out << "#include \"capi/attributes.h\"\n\nnamespace mervon::capi {\n\n";
+    for (const CModule& module : modules) {
+        const size_t count = CountAttributes(module);
+        if (count == 0) continue;
+        out << "extern const Attribute " << TableName(module) << "[" << count << "];\n";
+        tables += (tables.empty() ? "" : ", ") + TableName(module);
+    }
+    out << "\nstatic constinit const std::span<const Attribute> kTables[] = {" << tables
+        << "};\nconstinit const std::span<const std::span<const Attribute>> kAttributeTables = kTables;\n\n"
+        << "}  // namespace mervon::capi\n";
+    return out.str();
+}
+
+}  // namespace generator
