@@ -16,8 +16,9 @@ const Attribute kPrefix{MVR_ATTR_SPECIFIC_DRIVER_PREFIX, kHost, {AttributeType::
 const Attribute* FindAttribute(ViAttr id) {
     if (id == kPrefix.id) return &kPrefix;
     for (const std::span<const Attribute> table : kAttributeTables) {
-        const auto found = std::lower_bound(table.begin(), table.end(), id,
-                                            [](const Attribute& row, ViAttr wanted) { return row.id < wanted; });
+        const auto found =
+            std::lower_bound(table.begin(), table.end(), id,
+                             [](const Attribute& row, ViAttr wanted) { return row.id < wanted; });
         if (found != table.end() && found->id == id) return &*found;
     }
     return nullptr;
@@ -25,8 +26,8 @@ const Attribute* FindAttribute(ViAttr id) {
 
 enum class Direction { Get, Set };
 
-/// Decides by the number alone, before the session or the instrument is touched. A type that is none asks for an
-/// attribute of a type that no attribute has.
+/// Decides by the number alone, before the session or the instrument is touched. A type that is none asks for
+/// an attribute of a type that no attribute has.
 ViStatus CheckAttribute(ViSession session, const Attribute* attribute, std::optional<AttributeType> type,
                         Direction direction) {
     if (!attribute) return Refuse(session, Status(0xBFFA000C), "Attribute not recognized.");
@@ -102,12 +103,14 @@ ViStatus Mvr_GetAttributeViBoolean(ViSession vi, ViConstString selector, ViAttr 
 }
 
 ViStatus Mvr_SetAttributeViBoolean(ViSession vi, ViConstString selector, ViAttr id, ViBoolean value) {
-    return SetAttribute(vi, selector, id, AttributeType::Boolean, Variant(int32_t{ToVariantBool(value)}).Get());
+    return SetAttribute(vi, selector, id, AttributeType::Boolean,
+                        Variant(int32_t{ToVariantBool(value)}).Get());
 }
 
 ViStatus Mvr_GetAttributeViString(ViSession vi, ViConstString selector, ViAttr id, ViInt32 bufferSize,
                                   ViChar value[]) {
-    if (id == MVR_ATTR_SPECIFIC_DRIVER_PREFIX) return CopyText(mervon::ThisDeliverable().iviCPrefix, bufferSize, value);
+    if (id == MVR_ATTR_SPECIFIC_DRIVER_PREFIX)
+        return CopyText(mervon::ThisDeliverable().iviCPrefix, bufferSize, value);
     return GetAttribute(vi, selector, id, AttributeType::String, [&](const VARIANT& read) {
         return CopyText(Utf8(read.bstrVal).c_str(), bufferSize, value);
     });

@@ -4,7 +4,8 @@
 
 // Programs in C reach a property by a number. The generator writes a row for each:
 //
-//     {1230008, kEdgeGSM, Int32<&IMervonEdgeGSMEdgeEVMAverage::get_Count, &IMervonEdgeGSMEdgeEVMAverage::put_Count>},
+//     {1230008, kEdgeGSM, Int32<&IMervonEdgeGSMEdgeEVMAverage::get_Count,
+//     &IMervonEdgeGSMEdgeEVMAverage::put_Count>},
 
 namespace mervon::capi {
 

@@ -9,8 +9,8 @@ namespace {
 
 constexpr ViStatus kBadlyFormedSelector = Status(0xBFFA0066);
 
-/// Colons part the levels of a selector; only the first level counts here. Empty levels are skipped, but an empty
-/// selector names the item with the empty name. Nothing for a selector that is all colons.
+/// Colons part the levels of a selector; only the first level counts here. Empty levels are skipped, but an
+/// empty selector names the item with the empty name. Nothing for a selector that is all colons.
 std::optional<std::string> FirstName(ViConstString selector) {
     const std::string_view text = selector ? selector : "";
     if (text.empty()) return "";

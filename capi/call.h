@@ -6,8 +6,8 @@
 //
 //     return Call(Vi, kEdgeGSM, &IMervonEdgeGSMEdgeEVMMarker::Query, InOut(Position), InOut(Amplitude));
 //
-// It finds the object, calls the member with the arguments, translates the result and copies the outputs. All but
-// the types of the arguments is done by code that exists once.
+// It finds the object, calls the member with the arguments, translates the result and copies the outputs. All
+// but the types of the arguments is done by code that exists once.
 
 namespace mervon::capi {
 
@@ -44,8 +44,9 @@ struct Target {
     const IID& iid;             ///< of the member's interface, or of the collection that holds the item
     ItemGetter item = nullptr;  ///< for members of an item
     ViConstString selector = nullptr;
-    bool hostStatuses = false;  ///< names and counts of a personality's items are reported in the host's numbers
-    bool sessionless = false;   ///< a driver without an instrument answers where there is no session
+    bool hostStatuses =
+        false;  ///< names and counts of a personality's items are reported in the host's numbers
+    bool sessionless = false;  ///< a driver without an instrument answers where there is no session
 };
 
 /// What is done with the object: a reference to a function object, without its type.
@@ -107,7 +108,8 @@ template <auto Getter>
 using Collection = decltype(CollectionOf(Getter));
 
 template <class Collection, class Item>
-HRESULT GetItem(IUnknown* collection, HRESULT (Collection::*getter)(BSTR, Item**), BSTR name, IUnknown** item) {
+HRESULT GetItem(IUnknown* collection, HRESULT (Collection::*getter)(BSTR, Item**), BSTR name,
+                IUnknown** item) {
     Item* found = nullptr;
     const HRESULT result = (static_cast<Collection*>(collection)->*getter)(name, &found);
     *item = found;

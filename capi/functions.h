@@ -16,12 +16,13 @@
  * Every function returns a status: 0 when all went well, a negative number for an error, a positive one for a
  * warning. Mvr_GetError tells what the last error was about.
  *
- * Text is UTF-8. A function that fills a text buffer takes the buffer's size in bytes before it and returns the
- * size that the whole text needs when it does not fit; a null buffer or size 0 asks for that size. A function that
- * fills an array fills as much of it as there is room for, and gives the number of elements that there are.
+ * Text is UTF-8. A function that fills a text buffer takes the buffer's size in bytes before it and returns
+ * the size that the whole text needs when it does not fit; a null buffer or size 0 asks for that size. A
+ * function that fills an array fills as much of it as there is room for, and gives the number of elements
+ * that there are.
  *
- * A function that works on one trace or another item of several takes its name as a selector; so do the attributes
- * of such items. All other attributes ignore it.
+ * A function that works on one trace or another item of several takes its name as a selector; so do the
+ * attributes of such items. All other attributes ignore it.
  */
 
 struct IUnknown;
@@ -32,12 +33,12 @@ extern "C" {
 
 /* ---- Sessions */
 
-/* Opens a session with the instrument at an address, or under a logical name of the configuration store. When it
- * fails, Mvr_GetError with VI_NULL tells why. */
+/* Opens a session with the instrument at an address, or under a logical name of the configuration store. When
+ * it fails, Mvr_GetError with VI_NULL tells why. */
 ViStatus Mvr_init(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset, ViSession* Vi);
 /* The same with options such as "Simulate=true, DriverSetup=Model=K2359T". */
-ViStatus Mvr_InitWithOptions(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset, ViConstString OptionString,
-                             ViSession* Vi);
+ViStatus Mvr_InitWithOptions(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset,
+                             ViConstString OptionString, ViSession* Vi);
 ViStatus Mvr_close(ViSession Vi);
 
 /* The status and the text of the last error. Reading leaves it there. */
@@ -46,8 +47,8 @@ ViStatus Mvr_ClearError(ViSession Vi);
 /* What a status means in general. */
 ViStatus Mvr_error_message(ViSession Vi, ViStatus ErrorCode, ViChar ErrorMessage[256]);
 
-/* Keeps other threads that lock the session too out of it until it is unlocked. A caller that gives a variable may
- * lock and unlock without counting: it holds the state. */
+/* Keeps other threads that lock the session too out of it until it is unlocked. A caller that gives a
+ * variable may lock and unlock without counting: it holds the state. */
 ViStatus Mvr_LockSession(ViSession Vi, ViBoolean* CallerHasLock);
 ViStatus Mvr_UnlockSession(ViSession Vi, ViBoolean* CallerHasLock);
 
@@ -67,8 +68,8 @@ ViStatus Mvr_GetInstrPersonalityNames(ViSession Vi, ViInt32 BufferSize, ViChar N
 
 /* Sends a command that the driver does not have, exactly as it is written. */
 ViStatus Mvr_SystemWrite(ViSession Vi, ViConstString Command);
-/* Reads an answer. What the buffer has no room for comes with the next call: when ActualSize is Size - 1, there may
- * be more. */
+/* Reads an answer. What the buffer has no room for comes with the next call: when ActualSize is Size - 1,
+ * there may be more. */
 ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* ActualSize);
 
 /* ---- Attributes: each is read and written with the functions of its type */
@@ -80,13 +81,16 @@ ViStatus Mvr_GetAttributeViInt32(ViSession Vi, ViConstString Selector, ViAttr At
 ViStatus Mvr_SetAttributeViInt32(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViInt32 Value);
 ViStatus Mvr_GetAttributeViReal64(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViReal64* Value);
 ViStatus Mvr_SetAttributeViReal64(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViReal64 Value);
-ViStatus Mvr_GetAttributeViBoolean(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViBoolean* Value);
+ViStatus Mvr_GetAttributeViBoolean(ViSession Vi, ViConstString Selector, ViAttr AttributeID,
+                                   ViBoolean* Value);
 ViStatus Mvr_SetAttributeViBoolean(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViBoolean Value);
-ViStatus Mvr_GetAttributeViString(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViInt32 BufferSize,
-                                  ViChar Value[]);
-ViStatus Mvr_SetAttributeViString(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViConstString Value);
+ViStatus Mvr_GetAttributeViString(ViSession Vi, ViConstString Selector, ViAttr AttributeID,
+                                  ViInt32 BufferSize, ViChar Value[]);
+ViStatus Mvr_SetAttributeViString(ViSession Vi, ViConstString Selector, ViAttr AttributeID,
+                                  ViConstString Value);
 /* No attribute has this type. */
-ViStatus Mvr_GetAttributeViSession(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViSession* Value);
+ViStatus Mvr_GetAttributeViSession(ViSession Vi, ViConstString Selector, ViAttr AttributeID,
+                                   ViSession* Value);
 ViStatus Mvr_SetAttributeViSession(ViSession Vi, ViConstString Selector, ViAttr AttributeID, ViSession Value);
 
 #ifdef __cplusplus

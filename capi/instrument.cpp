@@ -39,7 +39,8 @@ ViStatus Mvr_revision_query(ViSession vi, ViChar driverRev[256], ViChar instrRev
 }
 
 ViStatus Mvr_error_query(ViSession vi, ViInt32* errorCode, ViChar errorMessage[256]) {
-    return Call(vi, kHost, &IIviDriverUtility::ErrorQuery, Out(errorCode), OutText(kIviTextSize, errorMessage));
+    return Call(vi, kHost, &IIviDriverUtility::ErrorQuery, Out(errorCode),
+                OutText(kIviTextSize, errorMessage));
 }
 
 ViStatus Mvr_self_test(ViSession vi, ViInt16* testResult, ViChar testMessage[256]) {
@@ -77,7 +78,8 @@ ViStatus Mvr_SystemRead(ViSession vi, ViInt32 size, ViChar buffer[], ViInt32* ac
         ComPtr<IMessage> messages;
         Bstr answer;
         // No more than the buffer can take, so that the rest waits for the next call.
-        if (!GetMessages(call, system, messages) || !call.Succeeded(messages->ReadString(std::max(size, 0) - 1, answer.Out())))
+        if (!GetMessages(call, system, messages) ||
+            !call.Succeeded(messages->ReadString(std::max(size, 0) - 1, answer.Out())))
             return;
         const std::string text = answer.Utf8();
         text.copy(buffer, text.size());

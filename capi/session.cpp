@@ -101,7 +101,8 @@ ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object
     HRESULT result = driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
     status = MapStatus(kHost, handle, result);
     if (FAILED(result)) return status;
-    return MapStatus(kHost, handle, personalities->Select(Bstr(std::string_view(owner.personality)).Get(), object.Out()));
+    return MapStatus(kHost, handle,
+                     personalities->Select(Bstr(std::string_view(owner.personality)).Get(), object.Out()));
 }
 
 }  // namespace mervon::capi
@@ -112,8 +113,8 @@ ViStatus Mvr_init(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViSes
     return Mvr_InitWithOptions(resourceName, idQuery, reset, "", vi);
 }
 
-ViStatus Mvr_InitWithOptions(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViConstString optionString,
-                             ViSession* vi) {
+ViStatus Mvr_InitWithOptions(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset,
+                             ViConstString optionString, ViSession* vi) {
     return GuardedCall([&] { return OpenCSession(resourceName, idQuery, reset, optionString, vi); });
 }
 

@@ -24,7 +24,8 @@ public:
 
     ComPtr<IUnknown> driver;
 
-    /// Texts that a member gives only once, by the member's interface, until a caller's buffer takes all of one.
+    /// Texts that a member gives only once, by the member's interface, until a caller's buffer takes all of
+    /// one.
     std::map<GUID, std::optional<std::string>> untaken;
     std::mutex untakenLock;
 
@@ -38,7 +39,8 @@ ViStatus GetSessionDriver(ViSession handle, ComPtr<IUnknown>& driver);
 /// A driver without an instrument.
 HRESULT CreateDriverObject(ComPtr<IUnknown>& driver);
 
-/// The object whose interfaces have the members: the driver itself, or the personality, which is selected every time.
+/// The object whose interfaces have the members: the driver itself, or the personality, which is selected
+/// every time.
 ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object);
 
 }  // namespace mervon::capi

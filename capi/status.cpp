@@ -27,7 +27,8 @@ constexpr StatusPair kCommonStatuses[] = {
     {0x80047065, 0xBFFA0065}, {0x80047066, 0xBFFA0066}, {0x80047067, 0xBFFA0067},
 };
 
-/// The errors of the IVI classes are numbered anew for C: the first and the third of the analyzer class cross over.
+/// The errors of the IVI classes are numbered anew for C: the first and the third of the analyzer class cross
+/// over.
 constexpr StatusPair kHostStatuses[] = {
     {0x80044001, 0xBFFA4001}, {0x80044002, 0xBFFA4002}, {0x80044217, 0xBFFA4217}, {0x80042001, 0xBFFA2003},
     {0x80042002, 0xBFFA2002}, {0x80042003, 0xBFFA2001}, {0x00042001, 0x3FFA2001}, {0x00042002, 0x3FFA2002},
@@ -46,7 +47,8 @@ constexpr StatusPair kEdgeGSMStatuses[] = {
     {0x80044004, 0xBFFA4004}, {0x80044005, 0xBFFA4005}, {0x80044006, 0xBFFA4006}};
 
 ViStatus FindStatus(const Owner& owner, HRESULT result) {
-    for (const std::span<const StatusPair> pairs : {std::span<const StatusPair>(kCommonStatuses), owner.statuses})
+    for (const std::span<const StatusPair> pairs :
+         {std::span<const StatusPair>(kCommonStatuses), owner.statuses})
         for (const StatusPair& pair : pairs)
             if (HResult(pair.result) == result) return Status(pair.status);
     return FAILED(result) ? kFailure : VI_SUCCESS;
@@ -54,7 +56,8 @@ ViStatus FindStatus(const Owner& owner, HRESULT result) {
 
 /// What the host would say in its own words: the texts of the other owners are not known here.
 std::string_view MessageOf(ViStatus status) {
-    for (const std::span<const StatusPair> pairs : {std::span<const StatusPair>(kCommonStatuses), kHost.statuses})
+    for (const std::span<const StatusPair> pairs :
+         {std::span<const StatusPair>(kCommonStatuses), kHost.statuses})
         for (const StatusPair& pair : pairs)
             if (Status(pair.status) == status) return MessageText(HResult(pair.result));
     return {};

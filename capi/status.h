@@ -6,8 +6,8 @@
 #include "platform/com.h"
 #include "platform/vi_types.h"
 
-// The C layer answers with statuses of its own numbering. Every result of a member is translated right after the
-// call, because its error text waits on the thread until then.
+// The C layer answers with statuses of its own numbering. Every result of a member is translated right after
+// the call, because its error text waits on the thread until then.
 
 namespace mervon::capi {
 

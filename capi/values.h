@@ -6,8 +6,8 @@
 #include "capi/status.h"
 #include "platform/owned.h"
 
-// How values cross between C and a member. Numbers go as they are. Each class here stands for one parameter of a
-// member: it converts to what the member takes, and its CopyOut brings the result to the caller.
+// How values cross between C and a member. Numbers go as they are. Each class here stands for one parameter
+// of a member: it converts to what the member takes, and its CopyOut brings the result to the caller.
 
 namespace mervon::capi {
 

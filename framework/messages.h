@@ -76,7 +76,8 @@ using CErrorMap = std::span<const ErrorMapEntry>;
 
 /// Nothing for a message that this deliverable does not have.
 std::optional<ErrorMapEntry> FindMessage(Message message);
-/// What a result code means here, with the inserts unfilled; empty for one that this deliverable does not have.
+/// What a result code means here, with the inserts unfilled; empty for one that this deliverable does not
+/// have.
 std::string_view MessageText(HRESULT result);
 
 }  // namespace mervon

@@ -28,7 +28,8 @@ std::string CType(const Resolved& module, const TypeName& type) {
 
 class FunctionMaker {
 public:
-    FunctionMaker(const Resolved& module, const Interface& interface) : module_(module), interface_(interface) {}
+    FunctionMaker(const Resolved& module, const Interface& interface)
+        : module_(module), interface_(interface) {}
 
     CFunction Make(const Signature& signature) {
         const std::string name = NameOf(signature);
@@ -105,8 +106,9 @@ private:
         if (direction == Direction::In)
             return AddOne("const Vi" + type + " " + name + "[]", "InArray(" + both + ")");
         function_.parameters.push_back("Vi" + type + " " + name + "[]");
-        AddOne("ViInt32* " + name + "ActualSize", (direction == Direction::Out ? "OutArray(" : "InOutArray(") +
-                                                      both + ", " + name + "ActualSize)");
+        AddOne(
+            "ViInt32* " + name + "ActualSize",
+            (direction == Direction::Out ? "OutArray(" : "InOutArray(") + both + ", " + name + "ActualSize)");
     }
 
     const Resolved& module_;
@@ -132,7 +134,8 @@ CAttribute MakeAttribute(const Resolved& module, const Interface& interface, con
     if (type.empty() || member.type.array || !member.parameters.empty())
         throw Mistake{member.place, interface.name + "." + member.name + " cannot be an attribute"};
     const std::string name = "&" + interface.name + "::";
-    std::string property = type + "<" + (count || member.Readable() ? name + "get_" + member.name : "nullptr") +
+    std::string property = type + "<" +
+                           (count || member.Readable() ? name + "get_" + member.name : "nullptr") +
                            (member.Writable() ? ", " + name + "put_" + member.name : "") + ">";
     if (const Interface* collection = module.CollectionOf(interface))
         property = "OfItem<&" + collection->name + "::get_Item>(" + property + ")";
@@ -147,7 +150,8 @@ template <class Key>
 void CheckNew(std::map<Key, Place>& known, const Key& key, const Place& place, const std::string& what) {
     const auto [first, isNew] = known.emplace(key, place);
     if (!isNew)
-        throw Mistake{place, what + " is taken by " + first->second.file + ":" + std::to_string(first->second.line)};
+        throw Mistake{place,
+                      what + " is taken by " + first->second.file + ":" + std::to_string(first->second.line)};
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace generator {
 struct CFunction {
     std::string name;                     ///< "Mvr_EdgeGSM_EdgeEVMMarkerSearch"
     std::vector<std::string> parameters;  ///< "ViSession Vi", "ViInt32 SearchType"
-    std::string call;                     ///< "Call(Vi, kEdgeGSM, &IMervonEdgeGSMEdgeEVMMarker::Search, SearchType)"
+    std::string call;  ///< "Call(Vi, kEdgeGSM, &IMervonEdgeGSMEdgeEVMMarker::Search, SearchType)"
     Signature signature;
 };
 

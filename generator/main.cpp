@@ -84,8 +84,7 @@ void GenerateC(const std::filesystem::path& output, const std::string& functions
     std::list<Resolved> resolved;
     std::vector<CModule> modules;
     for (const Input& input : inputs)
-        modules.push_back(
-            MakeCModule(resolved.emplace_back(Describe(input), FindBodies(input.headers))));
+        modules.push_back(MakeCModule(resolved.emplace_back(Describe(input), FindBodies(input.headers))));
     CheckUnique(modules);
     WriteFile(output / "mervon.h", WriteCHeader(ReadWhole(functions), modules));
     WriteFile(output / "c" / "attributes.cpp", WriteCAttributeTables(modules));
@@ -118,9 +117,10 @@ int main(int count, char** arguments) try {
             inputs.back().descriptions.push_back(argument);
     }
     if (output.empty() || inputs.empty()) {
-        std::cerr << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
-                     "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
-                     "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
+        std::cerr
+            << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
+               "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
+               "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
         return 2;
     }
     if (functions.empty())

@@ -439,18 +439,19 @@ private:
             return
                 [=](Accessor& a) { a.refusals.insert(a.refusals.end(), refusals.begin(), refusals.end()); };
         }
-        static const std::map<std::string, Setting> flags{{"own", [](Accessor& a) { a.own = true; }},
-                                                          {"pushed", [](Accessor& a) { a.pushed = true; }},
-                                                          {"checked", [](Accessor& a) { a.checked = true; }},
-                                                          {"unchecked", [](Accessor& a) { a.unchecked = true; }},
-                                                          {"quoted", [](Accessor& a) { a.quoted = true; }},
-                                                          {"nopoll", [](Accessor& a) { a.noPoll = true; }},
-                                                          {"clear", [](Accessor& a) { a.clearFirst = true; }},
-                                                          {"nosim", [](Accessor& a) { a.noSimulation = true; }},
-                                                          {"once", [](Accessor& a) { a.once = true; }},
-                                                          {"sessionless", [](Accessor& a) { a.sessionless = true; }},
-                                                          {"open", [](Accessor& a) { a.connected = false; }},
-                                                          {"connected", [](Accessor& a) { a.connected = true; }}};
+        static const std::map<std::string, Setting> flags{
+            {"own", [](Accessor& a) { a.own = true; }},
+            {"pushed", [](Accessor& a) { a.pushed = true; }},
+            {"checked", [](Accessor& a) { a.checked = true; }},
+            {"unchecked", [](Accessor& a) { a.unchecked = true; }},
+            {"quoted", [](Accessor& a) { a.quoted = true; }},
+            {"nopoll", [](Accessor& a) { a.noPoll = true; }},
+            {"clear", [](Accessor& a) { a.clearFirst = true; }},
+            {"nosim", [](Accessor& a) { a.noSimulation = true; }},
+            {"once", [](Accessor& a) { a.once = true; }},
+            {"sessionless", [](Accessor& a) { a.sessionless = true; }},
+            {"open", [](Accessor& a) { a.connected = false; }},
+            {"connected", [](Accessor& a) { a.connected = true; }}};
         const auto flag = flags.find(name);
         if (flag == flags.end()) Fail(word, "there is no option " + name);
         return flag->second;

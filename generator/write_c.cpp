@@ -45,11 +45,16 @@ std::string Prototype(const CFunction& function) {
 
 /// "EdgeEVMTrace" becomes "EDGE_EVM_TRACE".
 std::string UpperSnake(const std::string& name) {
-    const auto isUpper = [&](size_t at) { return at < name.size() && std::isupper(static_cast<unsigned char>(name[at])); };
-    const auto isLower = [&](size_t at) { return at < name.size() && std::islower(static_cast<unsigned char>(name[at])); };
+    const auto isUpper = [&](size_t at) {
+        return at < name.size() && std::isupper(static_cast<unsigned char>(name[at]));
+    };
+    const auto isLower = [&](size_t at) {
+        return at < name.size() && std::islower(static_cast<unsigned char>(name[at]));
+    };
     std::string snake;
     for (size_t i = 0; i < name.size(); ++i) {
-        const bool startsWord = i > 0 && isUpper(i) && name[i - 1] != '_' && (!isUpper(i - 1) || isLower(i + 1));
+        const bool startsWord =
+            i > 0 && isUpper(i) && name[i - 1] != '_' && (!isUpper(i - 1) || isLower(i + 1));
         if (startsWord) snake += '_';
         snake += static_cast<char>(std::toupper(static_cast<unsigned char>(name[i])));
     }
@@ -80,7 +85,8 @@ private:
                 if (!roots.count(interface.name) && !roots.count(interface.base)) continue;
                 roots.insert(interface.name);
                 for (const Member& member : interface.members)
-                    if (member.target.starts_with(Prefix())) sections_.push_back(member.target.substr(Prefix().size()));
+                    if (member.target.starts_with(Prefix()))
+                        sections_.push_back(member.target.substr(Prefix().size()));
             }
     }
 
@@ -115,7 +121,8 @@ private:
         std::ostringstream body;
         for (const File& file : module_.module->Get().files)
             for (const Enum& enumeration : file.enums)
-                if (const auto used = enums_.find(&enumeration); used != enums_.end() && used->second == section)
+                if (const auto used = enums_.find(&enumeration);
+                    used != enums_.end() && used->second == section)
                     WriteEnum(body, enumeration);
         for (const CInterface& interface : module_.interfaces)
             if (SectionOf(*interface.interface) == section) WriteInterface(body, interface);
@@ -125,20 +132,23 @@ private:
 
     std::string NameOf(const Enum& enumeration) const {
         const std::string& module = module_.module->Name();
-        const std::string name = enumeration.name.substr(0, enumeration.name.size() - std::string("Enum").size());
+        const std::string name =
+            enumeration.name.substr(0, enumeration.name.size() - std::string("Enum").size());
         return name.starts_with(module) ? name.substr(module.size()) : name;
     }
 
     std::string ValuePrefix(const Enum& enumeration) const {
         std::string module = module_.module->Name().substr(std::string("Mervon").size());
-        std::transform(module.begin(), module.end(), module.begin(), [](unsigned char c) { return std::toupper(c); });
+        std::transform(module.begin(), module.end(), module.begin(),
+                       [](unsigned char c) { return std::toupper(c); });
         return "MVR_VAL_" + module + (module.empty() ? "" : "_") + UpperSnake(NameOf(enumeration)) + "_";
     }
 
     void WriteEnum(std::ostream& out, const Enum& enumeration) const {
         WriteComment(out, enumeration.help);
         size_t width = 0;
-        for (const EnumValue& value : enumeration.values) width = std::max(width, UpperSnake(value.name).size());
+        for (const EnumValue& value : enumeration.values)
+            width = std::max(width, UpperSnake(value.name).size());
         for (const EnumValue& value : enumeration.values) {
             std::string name = UpperSnake(value.name);
             name.resize(width, ' ');
@@ -161,10 +171,10 @@ private:
         const Member& member = *attribute.member;
         const Enum* enumeration = module_.module->FindEnum(member.type.name);
         WriteComment(out, member.help);
-        out << "#define MVR_ATTR_" << member.attributeName << " " << attribute.id << " /* Vi" << attribute.type
-            << (enumeration ? " " + ValuePrefix(*enumeration) + "..." : "")
-            << (member.Writable() ? "" : ", read only") << (member.IsProperty() && !member.Readable() ? ", write only" : "")
-            << " */\n";
+        out << "#define MVR_ATTR_" << member.attributeName << " " << attribute.id << " /* Vi"
+            << attribute.type << (enumeration ? " " + ValuePrefix(*enumeration) + "..." : "")
+            << (member.Writable() ? "" : ", read only")
+            << (member.IsProperty() && !member.Readable() ? ", write only" : "") << " */\n";
     }
 
     void WriteFunction(std::ostream& out, const CFunction& function) const {

@@ -3,9 +3,6 @@
 #include "platform/module.h"
 #include "tests/fresh_home.h"
 
-namespace {
-
-/// Once for the whole program, in a state directory of its own.
 void InstallDrivers() {
     static const FreshHome home;
     static const bool installed = [] {
@@ -18,13 +15,15 @@ void InstallDrivers() {
     EXPECT_TRUE(installed) << TakeErrorText();
 }
 
-}  // namespace
-
-Bench::Bench(std::string_view model, Mode mode, std::string_view setup) {
-    InstallDrivers();
+void MakeModel(Analyzer& analyzer, std::string_view model) {
     analyzer.Answer("*IDN?", "Tarvik Technologies," + std::string(model) + ",MY00000001,A.01.02");
     analyzer.Answer("INST:SEL?", "SA");
     analyzer.Answer("INST:CAT?", "\"SA 1,BASIC 8,WCDMA 9,EDGEGSM 13\"");
+}
+
+Bench::Bench(std::string_view model, Mode mode, std::string_view setup) {
+    InstallDrivers();
+    MakeModel(analyzer, model);
     EXPECT_EQ(CoCreateInstance(CLSID_Mervon, nullptr, CLSCTX_ALL, IMervon::Iid, host.OutVoid()), S_OK)
         << TakeErrorText();
 

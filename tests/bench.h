@@ -18,6 +18,11 @@ inline constexpr std::string_view kJwn = "K2319V";
 inline constexpr std::string_view kZcu = "K2307T";
 inline constexpr std::string_view kTrb = "R6140W";
 
+/// Once for the whole program, in a state directory of its own.
+void InstallDrivers();
+/// Lets the analyzer answer as one of this model does.
+void MakeModel(Analyzer& analyzer, std::string_view model);
+
 enum Mode { kLive, kSimulated };
 
 /// An analyzer, the three drivers installed, and an open session between them: all that a test of a member
