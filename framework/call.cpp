@@ -1,6 +1,7 @@
 #include "framework/call.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -113,12 +114,12 @@ int32_t Call::OwnNumber() const {
     }
 }
 
-std::string Call::ArgumentText(size_t i, bool asNumber) const {
+std::string Call::ArgumentText(size_t i, char conversion) const {
     const Parameter& parameter = member.parameters[i];
     switch (parameter.type) {
         case Type::Bool: return In<bool>(i) ? "1" : "0";
         case Type::Short: return std::to_string(In<int16_t>(i));
-        case Type::Double: return NumberText(In<double>(i));
+        case Type::Double: return NumberText(conversion == 'd' ? std::round(In<double>(i)) : In<double>(i));
         case Type::String: {
             const std::string text = In<std::string>(i);
             if (HoldsControlCharacter(text)) throw Refused{InvalidValue(i)};
@@ -130,7 +131,7 @@ std::string Call::ArgumentText(size_t i, bool asNumber) const {
             // Without its keyword a selector would address another window or port, and a number cannot be
             // left out.
             const bool selector = member.kind != Kind::Method && i != ValueIndex();
-            if (selector || asNumber || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
+            if (selector || conversion != 's' || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
             return {};
         }
         default: return std::to_string(In<int32_t>(i));
@@ -153,7 +154,7 @@ std::string Call::Fill(std::string_view text) const {
         if (pieces.empty()) {
             while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
             if (argument == member.parameters.size()) break;
-            pieces = ArgumentText(argument, text[at + 1] != 's');
+            pieces = ArgumentText(argument, text[at + 1]);
         }
         const bool isEnum = member.parameters[argument].type == Type::Enum;
         const size_t end = isEnum ? pieces.find(' ') : std::string::npos;

@@ -95,7 +95,7 @@ public:
 private:
     friend HRESULT RunMember(CObjectModelNode&, const MemberRecord&, const Argument*) noexcept;
 
-    std::string ArgumentText(size_t i, bool asNumber) const;
+    std::string ArgumentText(size_t i, char conversion) const;
     int32_t OwnNumber() const;
 
     const Argument* arguments_;
