@@ -75,6 +75,11 @@ TEST(Traces, OfEachMeasurement) {
     ExpectFetched<IMervonEdgeGSMPowerVsTimeTraces>(bench, "PowerLevels", "FETC:PVT7?");
     ExpectFetched<IMervonEdgeGSMTransmitBandSpuriousTraces>(bench, "AmplitudeFreqOffset", "FETC:TSP12?");
     ExpectFetched<IMervonEdgeGSMTransmitPowerTraces>(bench, "RFEnvelope", "FETC:TXP2?");
+    ExpectFetched<IMervonEdgeGSMWaveformTraces>(bench, "RFEnvelopeDbm", "FETC:WAV2?");
+    ExpectFetched<IMervonEdgeGSMMonitorTraces>(bench, "Trace2", "FETC:MON2?");
+
+    Bench other(kHvk);
+    ExpectFetched<IMervonEdgeGSMSpectrumTraces>(other, "IQ", "FETC:SPEC3?");
 }
 
 TEST(Traces, OfBandSpuriousHavePeaksByFamily) {
@@ -91,6 +96,27 @@ TEST(Traces, OfBandSpuriousHavePeaksByFamily) {
     EXPECT_EQ(peaks(kHvk, "LowSegLimit"), refused);
     EXPECT_EQ(peaks(kTrb, "LowSegLimit"), "");
     EXPECT_EQ(peaks(kTrb, "RawIQ"), refused);
+}
+
+TEST(Traces, OfTheMonitorHaveSettingsOfTheirOwn) {
+    using Trace = IMervonEdgeGSMMonitorTrace;
+    {
+        Bench bench(kTrb);
+        const auto trace = FindTrace<IMervonEdgeGSMMonitorTraces>(bench, "Trace3");
+        EXPECT_EQ(bench.Sent(trace->put_Display(VARIANT_TRUE)), "TRAC3:MON:DISP:STAT 1");
+        EXPECT_EQ(bench.Sent(trace->put_Update(VARIANT_FALSE)), "TRAC3:MON:UPD:STAT 0");
+        EXPECT_EQ(bench.Sent(trace->put_Type(MervonEdgeGSMTraceTypeMaxHold)), "TRAC3:MON:TYPE MAXH");
+        bench.analyzer.Answer("TRAC3:MON:TYPE?", "AVER");
+        EXPECT_EQ(Get(trace, &Trace::get_Type), MervonEdgeGSMTraceTypeAverage);
+    }
+    {
+        Bench bench(kTrb, kSimulated);
+        const auto one = FindTrace<IMervonEdgeGSMMonitorTraces>(bench, "Trace1");
+        EXPECT_EQ(one->put_Type(MervonEdgeGSMTraceTypeMinHold), S_OK);
+        EXPECT_EQ(Get(one, &Trace::get_Type), MervonEdgeGSMTraceTypeMinHold);
+        EXPECT_EQ(Get(FindTrace<IMervonEdgeGSMMonitorTraces>(bench, "Trace2"), &Trace::get_Type),
+                  MervonEdgeGSMTraceTypeWrite);
+    }
 }
 
 TEST(Traces, ReadWaitsAsLongAsTheClientSays) {
