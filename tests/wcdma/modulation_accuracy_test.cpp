@@ -1,5 +1,4 @@
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -16,21 +15,6 @@ using WindowX = IMervonWCDMAModulationAccuracyDisplayWindowX;
 using WindowY = IMervonWCDMAModulationAccuracyDisplayWindowY;
 using ChannelsBTS = IMervonWCDMAModulationAccuracySymbolBoundaryBTSCustomList;
 using ChannelsMS = IMervonWCDMAModulationAccuracySymbolBoundaryMSCustomList;
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr HRESULT kModelNotSupported = HResult(0x80044216);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
-
-/// What a call says that was given an enum value which the analyzer does not know.
-std::string NotSupported(const std::string& value, const std::string& parameter, const std::string& method) {
-    return "MervonWCDMA: Does not support this class-compliant feature:  (enumeration) value " + value +
-           " passed as the value for parameter " + parameter + " in method " + method + ".";
-}
 
 TEST(ModulationAccuracy, MeasuresFromSelectionToTheMarker) {
     Bench bench(kTrb);
