@@ -74,8 +74,7 @@ private:
             throw Mistake{function_.signature.member->place,
                           function_.name + ": C has no type for " + parameter.type.name +
                               "; write `c none` when there is no C function"};
-        std::string name = parameter.name;
-        name[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(name[0])));
+        const std::string name = parameter.name == "val" ? "Val" : parameter.name;
         if (parameter.type.array)
             AddArray(type, name, parameter.direction);
         else if (type == "String")

@@ -178,11 +178,12 @@ private:
     }
 
     void WriteFunction(std::ostream& out, const CFunction& function) const {
-        std::string help = function.signature.member->help;
+        std::string values;
         for (const Parameter& parameter : function.signature.parameters)
             if (const Enum* enumeration = module_.module->FindEnum(parameter.type.name))
-                help += (help.empty() ? "" : " ") + parameter.name + ": " + ValuePrefix(*enumeration) + "...";
-        WriteComment(out, help);
+                if (const std::string prefix = ValuePrefix(*enumeration); values.find(prefix) == values.npos)
+                    values += (values.empty() ? " Values: " : ", ") + prefix + "...";
+        WriteComment(out, function.signature.member->help + values);
         out << Prototype(function) << ";\n";
     }
 

@@ -1,0 +1,242 @@
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+#include "mervon.h"
+#include "tests/bench.h"
+
+namespace {
+
+constexpr ViStatus Status(uint32_t code) {
+    return static_cast<ViStatus>(code);
+}
+constexpr ViStatus kFailure = Status(0x80000000);
+constexpr ViStatus kNullPointer = Status(0xBFFA0058);
+
+std::pair<ViStatus, std::string> ErrorOf(ViSession vi) {
+    ViStatus status = 0;
+    char text[300] = "";
+    EXPECT_EQ(Mvr_GetError(vi, &status, sizeof text, text), VI_SUCCESS);
+    return {status, text};
+}
+
+/// An analyzer and an open session with it.
+struct Opened {
+    explicit Opened(std::string_view model = kHvk) {
+        InstallDrivers();
+        MakeModel(analyzer, model);
+        EXPECT_EQ(Mvr_init(analyzer.Resource().c_str(), VI_TRUE, VI_FALSE, &vi), VI_SUCCESS);
+        analyzer.TakeReceived();
+    }
+    ~Opened() { Mvr_close(vi); }
+
+    ComPtr<IUnknown> Driver() const {
+        ComPtr<IUnknown> driver;
+        EXPECT_EQ(Mvr_GetNativeIUnknownPtr(vi, driver.Out()), VI_SUCCESS);
+        return driver;
+    }
+
+    Analyzer analyzer;
+    ViSession vi = VI_NULL;
+};
+
+/// Whether a new start of COM is the only one on this thread.
+bool ComIsUnused() {
+    const HRESULT started = CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
+    CoUninitialize();
+    return started == S_OK;
+}
+
+TEST(CSession, ThatDoesNotOpenTellsWhyAndLeavesNothing) {
+    InstallDrivers();
+    ViSession vi = 5;
+    EXPECT_EQ(Mvr_init("TCPIP::127.0.0.1::1::SOCKET", VI_FALSE, VI_FALSE, &vi), Status(0xBFFA0060));
+    EXPECT_EQ(vi, ViSession{VI_NULL});
+    const auto [status, text] = ErrorOf(VI_NULL);
+    EXPECT_EQ(status, Status(0xBFFA0060));
+    EXPECT_EQ(text.substr(0, 25), "Mervon: Unknown resource.");
+    EXPECT_EQ(Mvr_InitWithOptions("", VI_FALSE, VI_FALSE, "Simulate=perhaps", &vi), Status(0xBFFA004C));
+    EXPECT_EQ(Mvr_init("", VI_FALSE, VI_FALSE, nullptr), kNullPointer);
+    EXPECT_TRUE(ComIsUnused());
+}
+
+TEST(CSession, StartsComAndEndsItOnItsOwnThread) {
+    {
+        Opened session;
+        EXPECT_FALSE(ComIsUnused());
+        std::thread([&] {
+            EXPECT_EQ(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED), S_OK);
+            EXPECT_EQ(Mvr_close(session.vi), VI_SUCCESS);
+            EXPECT_FALSE(ComIsUnused()) << "the thread's own start";
+            CoUninitialize();
+        }).join();
+    }
+    Opened session;
+    const ComPtr<IUnknown> driver = session.Driver();
+    ViSession attached = VI_NULL;
+    EXPECT_EQ(Mvr_AttachToExistingCOMSession(driver.Get(), &attached), VI_SUCCESS);
+    EXPECT_EQ(Mvr_StatusClear(attached), VI_SUCCESS);
+    EXPECT_EQ(Mvr_close(attached), VI_SUCCESS);
+    EXPECT_FALSE(ComIsUnused()) << "the attached session has not started it";
+    EXPECT_FALSE(Get(driver.As<IIviDriver>(), &IIviDriver::get_Initialized));
+    EXPECT_EQ(Mvr_AttachToExistingCOMSession(nullptr, &attached), kNullPointer);
+}
+
+TEST(CSession, ClosedByAnotherThreadEndsTheCallInProgress) {
+    Opened session;
+    session.analyzer.Answer("READ:EEVM1?", Silence());
+    ViStatus status = VI_SUCCESS;
+    std::thread reader([&] {
+        ViReal64 values[1];
+        ViInt32 count = 0;
+        status = Mvr_EdgeGSM_EdgeEVMTraceRead(session.vi, "Results", 20000, 1, values, &count);
+    });
+    EXPECT_TRUE(session.analyzer.WaitFor(":FORM REAL,64;:READ:EEVM1?"));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Mvr_close(session.vi), VI_SUCCESS);
+    reader.join();
+    EXPECT_LT(status, 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(Mvr_StatusClear(session.vi), 0);
+}
+
+TEST(CSession, GivesACoercionRecordOnce) {
+    Opened session;
+    char text[20] = "?";
+    EXPECT_EQ(Mvr_GetNextCoercionRecord(session.vi, 0, nullptr), 1) << "there is none yet";
+    EXPECT_EQ(Mvr_SetAttributeViBoolean(session.vi, "", MVR_ATTR_RECORD_COERCIONS, VI_TRUE), VI_SUCCESS);
+    const auto driver = session.Driver().As<IDispatch>();
+    for (const char* record : {"first", "second"}) {
+        char16_t name[] = u"AddCoercionRecord";
+        char16_t* names[] = {name};
+        DISPID id = 0;
+        Variant argument(record);
+        DISPPARAMS arguments{&argument, nullptr, 1, 0};
+        EXPECT_EQ(driver->GetIDsOfNames(GUID_NULL, names, 1, 0, &id), S_OK);
+        EXPECT_EQ(driver->Invoke(id, GUID_NULL, 0, DISPATCH_METHOD, &arguments, nullptr, nullptr, nullptr),
+                  S_OK);
+    }
+    EXPECT_EQ(Mvr_GetNextCoercionRecord(session.vi, 0, nullptr), 6);
+    EXPECT_EQ(Mvr_GetNextCoercionRecord(session.vi, 3, text), 6);
+    EXPECT_STREQ(text, "fi");
+    for (const char* record : {"first", "second", ""}) {
+        EXPECT_EQ(Mvr_GetNextCoercionRecord(session.vi, sizeof text, text), VI_SUCCESS);
+        EXPECT_STREQ(text, record);
+    }
+}
+
+TEST(CSession, ReadsAnAnswerInAsManyPartsAsItNeeds) {
+    Opened session;
+    session.analyzer.Answer("*OPT?", "B25,B40");
+    char buffer[5];
+    ViInt32 size = -1;
+    EXPECT_EQ(Mvr_SystemWrite(session.vi, "*OPT?\n"), VI_SUCCESS);
+    for (const char* part : {"B25,", "B40\n"}) {
+        EXPECT_EQ(Mvr_SystemRead(session.vi, sizeof buffer, buffer, &size), VI_SUCCESS);
+        EXPECT_STREQ(buffer, part);
+        EXPECT_EQ(size, 4);
+    }
+    EXPECT_EQ(session.analyzer.TakeReceived(), Messages{"*OPT?"});
+    EXPECT_EQ(Mvr_SystemWrite(session.vi, nullptr), kNullPointer);
+    EXPECT_EQ(Mvr_SystemRead(session.vi, 5, nullptr, &size), kNullPointer);
+    EXPECT_EQ(Mvr_SystemRead(session.vi, 5, buffer, nullptr), kNullPointer);
+    EXPECT_EQ(Mvr_SystemRead(session.vi, -5, buffer, &size), kFailure);
+    EXPECT_EQ(size, 0);
+}
+
+TEST(CSession, AsksTheInstrument) {
+    Opened session;
+    char text[256], other[256];
+    EXPECT_EQ(Mvr_revision_query(session.vi, text, other), VI_SUCCESS);
+    EXPECT_STREQ(text, "1.2.20.0");
+    EXPECT_STREQ(other, "A.01.02");
+
+    ViInt32 code = 0;
+    session.analyzer.Answer("SYST:ERR?", "-113,\"" + std::string(300, 'x') + "\"");
+    EXPECT_EQ(Mvr_error_query(session.vi, &code, text), 301);
+    EXPECT_EQ(code, -113);
+    EXPECT_EQ(text, std::string(255, 'x'));
+
+    ViInt16 result = 0;
+    session.analyzer.Answer("*TST?", "3");
+    EXPECT_EQ(Mvr_self_test(session.vi, &result, text), VI_SUCCESS);
+    EXPECT_EQ(result, 3);
+    EXPECT_EQ(Mvr_self_test(session.vi, nullptr, other), kFailure);
+    EXPECT_STREQ(other, text);
+
+    EXPECT_EQ(Mvr_GetInstrPersonalityNames(session.vi, sizeof text, text), VI_SUCCESS);
+    EXPECT_STREQ(text, "SA 1,BASIC 8,WCDMA 9,EDGEGSM 13");
+
+    ViInt32 value = 0;
+    session.analyzer.Answer("STAT:OPER:COND?", "8");
+    EXPECT_EQ(Mvr_StatusGetRegister(session.vi, MVR_VAL_STATUS_REGISTER_OPERATION,
+                                    MVR_VAL_STATUS_SUB_REGISTER_CONDITION, &value),
+              VI_SUCCESS);
+    EXPECT_EQ(value, 8);
+    EXPECT_EQ(Mvr_GetNextInterchangeWarning(session.vi, sizeof text, text), Status(0xBFFA0011));
+    EXPECT_EQ(ErrorOf(session.vi).second,
+              "Mervon: Does not support this class-compliant feature: method GetNextInterchangeWarning");
+}
+
+TEST(CSession, IsNotNeededToReadWhatTheDriverIs) {
+    char text[60];
+    EXPECT_EQ(Mvr_GetAttributeViString(VI_NULL, "", MVR_ATTR_SPECIFIC_DRIVER_DESCRIPTION, sizeof text, text),
+              VI_SUCCESS);
+    EXPECT_STREQ(text, "IVI Driver for Tarvik Spectrum/Signal Analyzers");
+    EXPECT_EQ(Mvr_GetAttributeViString(77, "", MVR_ATTR_SPECIFIC_DRIVER_PREFIX, 2, text), 4);
+    EXPECT_STREQ(text, "M");
+    ViInt32 version = 0;
+    EXPECT_EQ(Mvr_GetAttributeViInt32(VI_NULL, "", MVR_ATTR_SPECIFICATION_MAJOR_VERSION, &version),
+              VI_SUCCESS);
+    EXPECT_GT(version, 0);
+    EXPECT_LT(Mvr_GetAttributeViString(VI_NULL, "", MVR_ATTR_INSTRUMENT_MANUFACTURER, sizeof text, text), 0);
+}
+
+TEST(CSession, StatusesHaveTexts) {
+    const struct {
+        uint32_t status;
+        const char* text;
+    } cases[] = {{0, "Success."},
+                 {0x3FFA0065, "ID Query is not supported by this instrument."},
+                 {0xBFFA0001, "Instrument error detected.  Use ErrorQuery() to determine the error(s)."},
+                 {0xBFFA0011, "Does not support this class-compliant feature: method %1"},
+                 {0xBFFA2001, "Max Time Exceeded."},
+                 {0xBFFA2003, "Marker Not Enabled."},
+                 {0xBFFA300A, "The reserved repeated capability cannot be removed from the collection."},
+                 {0xBFFA4001, "IVI Instrument Class not supported by instrument."},
+                 {0xBFFA4217, "Maximum time for operation to complete exceeded: %1"},
+                 {0xBFFA4003, ""},
+                 {0x80000000, ""}};
+    for (const auto& [status, text] : cases) {
+        std::string buffer(256, '?');
+        EXPECT_EQ(Mvr_error_message(VI_NULL, Status(status), buffer.data()), VI_SUCCESS);
+        EXPECT_EQ(buffer, text + std::string(256 - std::strlen(text), '\0'));
+    }
+    EXPECT_EQ(Mvr_error_message(VI_NULL, 0, nullptr), kNullPointer);
+}
+
+/// The attributes in a block of numbers, counted by the type of their accessors.
+struct Counts {
+    int int32 = 0, real64 = 0, boolean = 0, string = 0;
+    auto operator<=>(const Counts&) const = default;
+};
+
+TEST(CAttributes, AreAllThere) {
+    const auto count = [](ViAttr first) {
+        Counts counts;
+        for (ViAttr id = first; id < first + 1000; ++id) {
+            const auto serves = [](ViStatus status) {
+                return status != Status(0xBFFA000C) && status != Status(0xBFFA0015);
+            };
+            constexpr ViSession none = 0xFFFFFFFF;
+            counts.int32 += serves(Mvr_SetAttributeViInt32(none, "", id, 0));
+            counts.real64 += serves(Mvr_SetAttributeViReal64(none, "", id, 0));
+            counts.boolean += serves(Mvr_SetAttributeViBoolean(none, "", id, 0));
+            counts.string += serves(Mvr_SetAttributeViString(none, "", id, ""));
+        }
+        return counts;
+    };
+    EXPECT_EQ(count(1230000), (Counts{243, 219, 157, 13}));
+}
+
+}  // namespace

@@ -1,0 +1,49 @@
+#include "mervon.h"
+
+/* Programs are compiled against these: one function of each shape, and those that make an exception. The
+ * compiler refuses one whose parameters differ. */
+
+ViStatus (*const edgeEVMTraceCompress)(ViSession, ViConstString, ViInt32, ViReal64, ViReal64, ViReal64,
+                                       ViInt32, ViInt32, ViReal64[],
+                                       ViInt32*) = Mvr_EdgeGSM_EdgeEVMTraceCompress;
+ViStatus (*const edgeEVMTracePeaks)(ViSession, ViConstString, ViReal64, ViReal64, ViInt32, ViInt32,
+                                    ViReal64[], ViInt32*) = Mvr_EdgeGSM_EdgeEVMTracePeaks;
+ViStatus (*const spectrumTraceReadSignal)(ViSession, ViConstString, ViInt32, ViReal64, ViReal64, ViReal64,
+                                          ViInt32, ViReal64[],
+                                          ViInt32*) = Mvr_EdgeGSM_SpectrumTraceReadSignal;
+ViStatus (*const acpTraceRead)(ViSession, ViConstString, ViInt32, ViInt32, ViReal64[],
+                               ViInt32*) = Mvr_WCDMA_ACPTraceRead;
+ViStatus (*const spuriousTraceFetch)(ViSession, ViConstString, ViInt32, ViReal64[],
+                                     ViInt32*) = Mvr_WCDMA_SpuriousTraceFetch;
+
+ViStatus (*const getDisplayWindowName)(ViSession, ViInt32, ViInt32,
+                                       ViChar[]) = Mvr_WCDMA_GetDisplayWindowName;
+ViStatus (*const getTransmitBandSpuriousTraceName)(ViSession, ViInt32, ViInt32,
+                                                   ViChar[]) = Mvr_EdgeGSM_GetTransmitBandSpuriousTraceName;
+ViStatus (*const edgeEVMDisplayName)(ViSession, ViInt32, ViChar[], ViInt32,
+                                     ViInt32) = Mvr_EdgeGSM_EdgeEVMDisplayName;
+ViStatus (*const waveformDisplayName)(ViSession, ViInt32, ViInt32,
+                                      ViChar[]) = Mvr_EdgeGSM_WaveformDisplayName;
+
+ViStatus (*const levelOffsets)(ViSession, ViInt32, const ViReal64[]) =
+    Mvr_EdgeGSM_EdgeOutputRFSpectrumOffsetListsModulationConfigureLevelOffsetAbsolute;
+ViStatus (*const acpOffsetFrequencies)(ViSession, ViInt32, ViReal64[],
+                                       ViInt32*) = Mvr_WCDMA_ACPOffsetListConfigureFrequency;
+ViStatus (*const offsetTests)(ViSession, ViInt32, ViInt32, ViInt32,
+                              ViInt32) = Mvr_WCDMA_MultiCarrierPowerOffsetListsConfigureTest;
+ViStatus (*const triggerGetOutput)(ViSession, ViInt32, ViInt32*) = Mvr_WCDMA_TriggerGetOutput;
+ViStatus (*const triggerSetOutputPolarity)(ViSession, ViInt32,
+                                           ViInt32) = Mvr_EdgeGSM_TriggerSetOutputPolarity;
+ViStatus (*const edgeEVMDisplayWindowYSetScaleAuto)(ViSession, ViInt32, ViBoolean) =
+    Mvr_EdgeGSM_EdgeEVMDisplayWindowYSetScaleAuto;
+ViStatus (*const edgeEVMMarkerConfigureEnabled)(ViSession, ViBoolean,
+                                                ViInt32) = Mvr_EdgeGSM_EdgeEVMMarkerConfigureEnabled;
+ViStatus (*const systemExportMeasurementResults)(ViSession,
+                                                 ViConstString) = Mvr_EdgeGSM_SystemExportMeasurementResults;
+
+ViStatus (*const systemGetState)(ViSession, ViInt32, ViChar[], ViInt32*) = Mvr_SystemGetState;
+ViStatus (*const systemPutState)(ViSession, ViInt32, const ViChar[]) = Mvr_SystemPutState;
+ViStatus (*const statusSetRegister)(ViSession, ViInt32, ViInt32, ViInt32) = Mvr_StatusSetRegister;
+ViStatus (*const calibrate)(ViSession) = Mvr_Calibrate;
+ViStatus (*const print)(ViSession) = Mvr_Print;
+ViStatus (*const reset)(ViSession) = Mvr_reset;
