@@ -8,11 +8,6 @@ namespace {
 
 using Direction = Parameter::Direction;
 
-/// "EdgeGSM"; the host has none.
-std::string ShortName(const Resolved& module) {
-    return module.Name().substr(std::string("Mervon").size());
-}
-
 std::string OwnerName(const Resolved& module) {
     return module.Name() == "Mervon" ? "kHost" : "k" + ShortName(module);
 }
@@ -154,6 +149,10 @@ void CheckNew(std::map<Key, Place>& known, const Key& key, const Place& place, c
 }
 
 }  // namespace
+
+std::string ShortName(const Resolved& module) {
+    return module.Name().substr(std::string("Mervon").size());
+}
 
 CModule MakeCModule(const Resolved& module) {
     CModule made{&module, {}};

@@ -36,6 +36,8 @@ struct CModule {
 };
 
 CModule MakeCModule(const Resolved& module);
+/// "EdgeGSM"; the host has none.
+std::string ShortName(const Resolved& module);
 /// Numbers and names are the interface's own in the whole of the C interface.
 void CheckUnique(const std::vector<CModule>& modules);
 

@@ -116,7 +116,7 @@ private:
     }
 
     void WriteSection(const std::string& section) {
-        const std::string module = module_.module->Name().substr(std::string("Mervon").size());
+        const std::string module = ShortName(*module_.module);
         const std::string title = module + (module.empty() || section.empty() ? "" : ": ") + section;
         std::ostringstream body;
         for (const File& file : module_.module->Get().files)
@@ -138,7 +138,7 @@ private:
     }
 
     std::string ValuePrefix(const Enum& enumeration) const {
-        std::string module = module_.module->Name().substr(std::string("Mervon").size());
+        std::string module = ShortName(*module_.module);
         std::transform(module.begin(), module.end(), module.begin(),
                        [](unsigned char c) { return std::toupper(c); });
         return "MVR_VAL_" + module + (module.empty() ? "" : "_") + UpperSnake(NameOf(enumeration)) + "_";

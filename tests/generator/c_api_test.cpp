@@ -1,0 +1,62 @@
+#include "generator/c_api.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+using namespace generator;
+
+/// Modules with one interface each, that has these members.
+class Described {
+public:
+    void Add(const std::string& module, const std::string& members) {
+        const auto path = std::filesystem::temp_directory_path() / (module + "_c_api_test.iface");
+        std::ofstream(path) << "interface I" << module << "Level driver {\n" << members << "\n}\n";
+        modules_.push_back(std::make_unique<Resolved>(Module{module, {ParseFile(path.string(), module)}},
+                                                      std::set<std::string>()));
+        std::filesystem::remove(path);
+        made.push_back(MakeCModule(*modules_.back()));
+    }
+
+    std::vector<CModule> made;
+
+private:
+    std::vector<std::unique_ptr<Resolved>> modules_;
+};
+
+std::string Refusal(const std::vector<CModule>& modules) {
+    try {
+        CheckUnique(modules);
+        return "";
+    } catch (const Mistake& mistake) {
+        return std::to_string(mistake.place.line) + ": " + mistake.reason;
+    }
+}
+
+TEST(CInterface, RefusesWhatIsTaken) {
+    Described different, sameId, sameName;
+    different.Add("Mervon", "rw long Range attr 1 RANGE");
+    different.Add("MervonWCDMA", "rw long Range attr 2 WCDMA_RANGE");
+    EXPECT_EQ(Refusal(different.made), "");
+
+    sameId.Add("Mervon", "rw long Range attr 1 RANGE");
+    sameId.Add("MervonWCDMA", "\nrw long Range attr 1 WCDMA_RANGE");
+    const std::string refusal = Refusal(sameId.made);
+    EXPECT_EQ(refusal.substr(0, 27), "3: attribute 1 is taken by ");
+    EXPECT_TRUE(refusal.ends_with("Mervon_c_api_test.iface:2")) << refusal;
+
+    sameName.Add("Mervon", "method Reset c reset\nmethod Restart c reset");
+    EXPECT_EQ(Refusal(sameName.made).substr(0, 23), "3: Mvr_reset is taken b");
+}
+
+TEST(CInterface, HasNoFunctionForWhatCCannotPass) {
+    Described described;
+    EXPECT_THROW(described.Add("Mervon", "method Select(out IUnknown val)"), Mistake);
+    described.Add("Mervon", "method Select(out IUnknown val) c none");
+    EXPECT_TRUE(described.made.back().interfaces.empty());
+}
+
+}  // namespace
