@@ -48,6 +48,8 @@ HRESULT ReadList(Call& call);
 /// accepted. (The members that write such a list need no body: their text has a place for each value.)
 ///     method QueryTest(inout Test pOffsetA, inout Test pOffsetB, ...)
 ///         "MCP:OFFS%d:LIST:TEST?"  body ReadValues(4)
+/// A keyword that is unknown leaves its parameter alone; with a second constant, those after it too.
+///     method QueryTest(inout Test pOffsetA, ...)  "SEM:REG%d:LIST:TEST?"  body ReadValues(6, "in order")
 HRESULT ReadValues(Call& call);
 
 // ---- Traces. The interface is `numbered by item`.

@@ -184,8 +184,13 @@ HRESULT ReadValues(Call& call) {
     if (const HRESULT hr = ReadItems(call, items); FAILED(hr)) return hr;
     if (items.size() > static_cast<size_t>(call.Number(0))) return E_FAIL;
 
+    const bool inOrder = call.FindConstant(1) != nullptr;
     bool understood = items.size() >= count || type == Type::Double;
-    for (size_t i = 0; i < std::min(count, items.size()); ++i) understood &= AnswerItem(call, i, items[i]);
+    for (size_t i = 0; i < std::min(count, items.size()); ++i) {
+        if (AnswerItem(call, i, items[i])) continue;
+        understood = false;
+        if (inOrder) break;
+    }
     return understood ? S_OK : call.Errors().ReportError(Message::UnexpectedResponse);
 }
 
