@@ -11,7 +11,7 @@ namespace mervon::capi {
 
 namespace {
 
-ViStatus NewSession(const ComPtr<CSession>& session, ViSession* handle) {
+ViStatus NewSessionForDriver(const ComPtr<CSession>& session, ViSession* handle) {
     ViStatus status = IviSession_New(handle);
     if (status != VI_SUCCESS) return status;
     status = IviSession_SetDataPtr(*handle, session.Get());
@@ -32,7 +32,7 @@ ViStatus OpenCSession(ViRsrc resource, ViBoolean idQuery, ViBoolean reset, ViCon
     result = driver->Initialize(ToBstr(resource).Get(), ToVariantBool(idQuery), ToVariantBool(reset),
                                 ToBstr(options).Get());
     if (FAILED(result)) return MapStatus(kHost, VI_NULL, result);
-    const ViStatus opened = NewSession(session, handle);
+    const ViStatus opened = NewSessionForDriver(session, handle);
     if (opened == VI_SUCCESS) return MapStatus(kHost, *handle, result);
     driver->Close();
     return opened;
@@ -136,7 +136,7 @@ ViStatus Mvr_AttachToExistingCOMSession(IUnknown* existingDriver, ViSession* vi)
         *vi = VI_NULL;
         const auto session = MakeComObject<CSession>();
         session->driver = existingDriver;
-        return NewSession(session, vi);
+        return NewSessionForDriver(session, vi);
     });
 }
 

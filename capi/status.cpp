@@ -47,8 +47,7 @@ constexpr StatusPair kEdgeGSMStatuses[] = {
     {0x80044004, 0xBFFA4004}, {0x80044005, 0xBFFA4005}, {0x80044006, 0xBFFA4006}};
 
 ViStatus FindStatus(const Owner& owner, HRESULT result) {
-    for (const std::span<const StatusPair> pairs :
-         {std::span<const StatusPair>(kCommonStatuses), owner.statuses})
+    for (const CIviCErrorMap pairs : {CIviCErrorMap(kCommonStatuses), owner.statuses})
         for (const StatusPair& pair : pairs)
             if (HResult(pair.result) == result) return Status(pair.status);
     return FAILED(result) ? kFailure : VI_SUCCESS;
@@ -56,8 +55,7 @@ ViStatus FindStatus(const Owner& owner, HRESULT result) {
 
 /// What the host would say in its own words: the texts of the other owners are not known here.
 std::string_view MessageOf(ViStatus status) {
-    for (const std::span<const StatusPair> pairs :
-         {std::span<const StatusPair>(kCommonStatuses), kHost.statuses})
+    for (const CIviCErrorMap pairs : {CIviCErrorMap(kCommonStatuses), kHost.statuses})
         for (const StatusPair& pair : pairs)
             if (Status(pair.status) == status) return MessageText(HResult(pair.result));
     return {};

@@ -25,10 +25,12 @@ struct StatusPair {
     uint32_t status;
 };
 
+using CIviCErrorMap = std::span<const StatusPair>;
+
 /// Whose members a C function calls: the host's own, or those of a personality, which the host selects first.
 struct Owner {
-    const char* personality;               ///< the name to select it by; null for the host
-    std::span<const StatusPair> statuses;  ///< for results of its own, beside those that all have in common
+    const char* personality;  ///< the name to select it by; null for the host
+    CIviCErrorMap statuses;   ///< for results of its own, beside those that all have in common
 };
 
 extern const Owner kHost, kSA, kBasic, kWCDMA, kOFDMA, kPNoise, kEdgeGSM;

@@ -21,13 +21,17 @@ static void CheckRefused(ViSession vi, ViStatus status, uint32_t expected, const
     Check(recorded == status && strcmp(description, text) == 0, description);
 }
 
-static void Measure(ViSession vi, int resultCount, double firstResult) {
+static void Measure(ViSession vi, int isSimulated) {
     ViReal64 results[2] = {-1, -1};
     ViInt32 count = -1;
-    Check(Mvr_EdgeGSM_EdgeEVMConfigure(vi) == 0, "configures the measurement");
-    Check(Mvr_EdgeGSM_EdgeEVMTraceRead(vi, "Results", 10000, 2, results, &count) == 0, "reads the results");
-    Check(count == resultCount && results[0] == firstResult,
-          "gives those that fit and tells how many there are");
+    Check(Mvr_EdgeGSM_EdgeEVMConfigure(vi) == 0, "configures EDGE EVM");
+    Check(Mvr_EdgeGSM_EdgeEVMTraceRead(vi, "Results", 10000, 2, results, &count) == 0, "measures EDGE EVM");
+    Check(count == (isSimulated ? 8 : 3) && results[0] == (isSimulated ? 0 : 1.25),
+          "gives the results that fit and tells how many there are");
+
+    Check(Mvr_WCDMA_ACPConfigure(vi) == 0, "configures ACP");
+    Check(Mvr_WCDMA_ACPTraceRead(vi, "TotalPower", 10000, 2, results, &count) == 0, "measures ACP");
+    Check(count == (isSimulated ? 3 : 2) && results[1] == (isSimulated ? 0 : -47.5), "gives the powers");
 }
 
 static void UseAttributes(ViSession vi) {
@@ -82,11 +86,11 @@ static void ProvokeErrors(ViSession vi) {
           "explains a status");
 }
 
-int MeasureInC(const char* resource, const char* options, int resultCount, double firstResult) {
+int MeasureInC(const char* resource, const char* options, int isSimulated) {
     ViSession vi = VI_NULL;
     failures = 0;
     Check(Mvr_InitWithOptions(resource, VI_TRUE, VI_FALSE, options, &vi) == 0, "opens the session");
-    Measure(vi, resultCount, firstResult);
+    Measure(vi, isSimulated);
     UseAttributes(vi);
     ProvokeErrors(vi);
     Check(Mvr_close(vi) == 0, "closes the session");

@@ -6,7 +6,7 @@ extern "C" {
 #endif
 
 /* A measurement as a program in C does it. Gives the number of checks that failed, and prints each. */
-int MeasureInC(const char* resource, const char* options, int resultCount, double firstResult);
+int MeasureInC(const char* resource, const char* options, int isSimulated);
 
 #ifdef __cplusplus
 }
