@@ -85,6 +85,7 @@ struct Accessor {
 struct Member {
     enum class Kind { ReadWrite, ReadOnly, WriteOnly, Method, Child, Count, Item, Name } kind = Kind::Method;
     Place place;
+    int slot = 0;  ///< place in the table of an outside interface, the getter's for a property
     std::string help;
     std::string name;
     TypeName type;
@@ -153,6 +154,7 @@ struct File {
 /// All descriptions of one deliverable.
 struct Module {
     std::string name;  ///< "MervonEdgeGSM"
+    bool outside;      ///< others write it: there is nothing to generate but its interfaces
     std::vector<File> files;
 };
 

@@ -44,11 +44,12 @@ std::set<std::string> FindBodies(const std::vector<std::string>& headers) {
 /// The descriptions of a module, and the headers that declare its bodies.
 struct Input {
     std::string module;
+    bool outside;
     std::vector<std::string> headers, descriptions;
 };
 
 Module Describe(const Input& input) {
-    Module described{input.module, {}};
+    Module described{input.module, input.outside, {}};
     for (const std::string& path : input.descriptions)
         described.files.push_back(ParseFile(path, input.module));
     return described;
@@ -59,9 +60,11 @@ void GenerateModule(const std::filesystem::path& output, const Input& input) {
     const std::string folder = Folder(input.module);
     for (const File& file : module.Get().files) {
         WriteFile(output / "mervon" / folder / (file.stem + ".h"), WriteHeader(module, file));
-        WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, input.headers));
+        if (!input.outside)
+            WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, input.headers));
     }
     WriteFile(output / "mervon" / (folder + ".h"), WriteUmbrella(module));
+    if (input.outside) return;
     WriteFile(output / "records" / (folder + ".h"), WriteRecordsHeader(module));
     WriteFile(output / folder / "module.cpp", WriteModule(module));
 }
@@ -109,8 +112,8 @@ int main(int count, char** arguments) try {
             output = argument;
         else if (option == "--c")
             functions = argument;
-        else if (option == "--module")
-            inputs.push_back({argument, {}, {}});
+        else if (option == "--module" || option == "--outside")
+            inputs.push_back({argument, option == "--outside", {}, {}});
         else if (option == "--bodies" && !inputs.empty())
             inputs.back().headers.push_back(argument);
         else if (option == "--descriptions" && !inputs.empty())
@@ -120,6 +123,7 @@ int main(int count, char** arguments) try {
         std::cerr
             << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
                "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
+               "           --outside NAME --descriptions FILE... [--outside ...]\n"
                "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
         return 2;
     }

@@ -117,7 +117,8 @@ std::vector<Signature> Resolved::Signatures(const Interface& interface) const {
     for (const Member& member : interface.members) {
         std::vector<Parameter> parameters = member.parameters;
         const auto add = [&](const char* prefix, const Accessor& accessor, Signature::Kind kind) {
-            signatures.push_back({prefix + member.name, parameters, &accessor, &member, kind});
+            const int slot = member.slot + (kind == Signature::Kind::Put && member.Readable());
+            signatures.push_back({prefix + member.name, parameters, &accessor, &member, kind, slot});
         };
         switch (member.kind) {
             case Member::Kind::Method: add("", member.get, Signature::Kind::Method); break;
@@ -160,11 +161,26 @@ size_t Resolved::PlacesOf(const Parameter& parameter) const {
 void Resolved::Check(const Interface& interface, const std::set<std::string>& bodies) const {
     if (!interface.base.empty() && interface.base != "IUnknown" && !FindInterface(interface.base))
         throw Mistake{interface.place, "there is no interface " + interface.base};
+    const std::vector<Signature> signatures = Signatures(interface);
+    CheckSlots(signatures);
     std::set<std::string> names;
-    for (const Signature& signature : Signatures(interface)) {
+    for (const Signature& signature : signatures) {
         if (!names.insert(signature.name).second)
             throw Mistake{signature.member->place, signature.name + " is described twice"};
         CheckAccessor(interface, signature, bodies);
+    }
+}
+
+void Resolved::CheckSlots(const std::vector<Signature>& signatures) const {
+    int next = kFirstSlot;
+    for (const Signature& signature : signatures) {
+        const Member& member = *signature.member;
+        if (!IsOutside() && member.slot)
+            throw Mistake{member.place, "only members of outside interfaces have a slot"};
+        if (IsOutside() && signature.slot < next)
+            throw Mistake{member.place,
+                          signature.name + " needs a slot from " + std::to_string(next) + " on"};
+        next = signature.slot + 1;
     }
 }
 
@@ -180,6 +196,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
         if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
             !IsInterface(parameter.type.name) && signature.kind != Signature::Kind::Child)
             fail("there is no type " + parameter.type.name);
+    if (IsOutside()) return;  // what its members do is no matter of ours
     const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
                             member.kind == Member::Kind::Name;
     if (collection && !FindItemClass(member.target)) fail("there is no class " + member.target);

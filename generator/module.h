@@ -16,6 +16,7 @@ struct Signature {
     const Accessor* accessor;
     const Member* member;
     enum class Kind { Get, Put, Method, Child, Count, Item, Name } kind;
+    int slot;  ///< of an outside interface
 };
 
 /// All descriptions of a deliverable with their names resolved. Construction reports every kind of mistake
@@ -27,6 +28,7 @@ public:
 
     const Module& Get() const { return module_; }
     const std::string& Name() const { return module_.name; }
+    bool IsOutside() const { return module_.outside; }
 
     /// Null for the types that the language knows itself, and for interfaces.
     const Enum* FindEnum(const std::string& type) const;
@@ -55,6 +57,7 @@ private:
     /// How many conversions of a command the argument fills: a keyword of two pieces fills two.
     size_t PlacesOf(const Parameter& parameter) const;
     void Check(const Interface& interface, const std::set<std::string>& bodies) const;
+    void CheckSlots(const std::vector<Signature>& signatures) const;
     void CheckAccessor(const Interface& interface, const Signature& signature,
                        const std::set<std::string>& bodies) const;
 
@@ -66,6 +69,9 @@ private:
     std::set<std::string> itemInterfaces_, bases_;
     std::vector<std::string> numbers_;
 };
+
+/// Of an interface's own members: IUnknown's three come before them.
+inline constexpr int kFirstSlot = 3;
 
 /// The places of a text's conversions.
 std::vector<size_t> Conversions(const std::string& text);

@@ -313,6 +313,10 @@ private:
         member.help = Help();
         member.place = Here();
         const int column = Peek().column;
+        if (Peek().kind == Token::Kind::Number) {
+            member.slot = std::stoi(Take().text);
+            Expect(":");
+        }
         const Token word = Take();
         const auto kind = kinds.find(word.text);
         if (kind == kinds.end())

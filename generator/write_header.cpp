@@ -48,7 +48,11 @@ void WriteInterface(std::ostream& out, const Resolved& module, const Interface& 
     out << "struct " << interface.name << " : " << (interface.base.empty() ? "IUnknown" : interface.base)
         << " {\n"
         << "    static constexpr GUID Iid = " << GuidLiteral(GuidFromName(interface.name)) << ";\n\n";
+    int next = kFirstSlot;
     for (const Signature& signature : module.Signatures(interface)) {
+        for (; next < signature.slot; ++next)
+            out << "    virtual HRESULT Reserved" << next << "() { return E_NOTIMPL; }\n";
+        next = signature.slot + 1;
         WriteHelp(out, signature.member->help, "    ");
         out << "    virtual HRESULT " << signature.name << "(" << ParameterList(module, signature)
             << ") = 0;\n";
@@ -98,6 +102,7 @@ std::string WriteUmbrella(const Resolved& module) {
     out << "#pragma once\n\n";
     for (const File& file : module.Get().files)
         out << "#include \"mervon/" << Folder(module.Name()) << "/" << file.stem << ".h\"\n";
+    if (module.IsOutside()) return out.str();
     out << "\n/// The class to create: CoCreateInstance(CLSID_" << module.Name() << ", ...).\n"
         << "inline constexpr CLSID CLSID_" << module.Name() << " = "
         << GuidLiteral(GuidFromName(module.Name())) << ";\n";
