@@ -236,7 +236,8 @@ TEST(CAttributes, AreAllThere) {
         }
         return counts;
     };
-    EXPECT_EQ(count(1230000), (Counts{243, 219, 157, 13}));
+    EXPECT_EQ(count(1180000), (Counts{313, 203, 168, 12})) << "W-CDMA";
+    EXPECT_EQ(count(1230000), (Counts{243, 219, 157, 13})) << "EDGE/GSM";
 }
 
 }  // namespace
