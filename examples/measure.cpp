@@ -1,42 +1,52 @@
+#include <cstdio>
+#include <functional>
 #include <iostream>
+#include <map>
 #include <optional>
-#include <string>
 
-#include "platform/error.h"
-#include "platform/owned.h"
-#include "platform/visa.h"
-#include "tests/analyzer/analyzer.h"
+#include "examples/client.h"
+#include "examples/measurements.h"
 
 namespace {
 
-constexpr int32_t kOpenTimeout = 2000;
+const std::map<std::string, std::function<void(const ComPtr<IMervon>&)>> kMeasurements{
+    {"evm", MeasureEdgeEvm}, {"acp", MeasureAdjacentChannelPower}};
 
-int Report(const std::string& what) {
-    std::cerr << what << ": " << TakeErrorText() << "\n";
-    return 1;
+ComPtr<IMervon> Open(const std::string& resource) {
+    ComPtr<IMervon> host;
+    Check(CoCreateInstance(CLSID_Mervon, nullptr, CLSCTX_ALL, IMervon::Iid, host.OutVoid()));
+    Check(host->Initialize(Bstr(resource).Get(), VARIANT_TRUE, VARIANT_FALSE, nullptr));
+    return host;
+}
+
+void PrintIdentity(const ComPtr<IMervon>& host, const std::string& resource) {
+    const auto identity = Get(host, &IMervon::get_Identity);
+    std::printf("%s %s, firmware %s, at %s\n\n",
+                Get(identity, &IIviDriverIdentity::get_InstrumentManufacturer).c_str(),
+                Get(identity, &IIviDriverIdentity::get_InstrumentModel).c_str(),
+                Get(identity, &IIviDriverIdentity::get_InstrumentFirmwareRevision).c_str(), resource.c_str());
 }
 
 }  // namespace
 
-/// Opens a session to the analyzer that the argument names, else to one of its own, and tells what it is.
+/// measure [evm|acp] [VISA resource]
 int main(int count, char** arguments) {
+    int next = 1;
+    auto measurement = kMeasurements.find("evm");
+    if (next < count && kMeasurements.count(arguments[next]))
+        measurement = kMeasurements.find(arguments[next++]);
+
     std::optional<Analyzer> builtIn;
-    if (count < 2) builtIn.emplace();
-    const std::string resource = builtIn ? builtIn->Resource() : arguments[1];
-
-    ComPtr<IResourceManager> manager;
-    ComPtr<IVisaSession> session;
-    if (FAILED(CoCreateInstance(CLSID_ResourceManager, nullptr, CLSCTX_ALL, IResourceManager::Iid,
-                                manager.OutVoid())) ||
-        FAILED(manager->Open(Bstr(resource).Get(), 0, kOpenTimeout, Bstr("").Get(), session.Out())))
-        return Report("Cannot open " + resource);
-
-    const auto message = session.As<IMessage>();
-    int32_t written = 0;
-    Bstr identity;
-    if (FAILED(message->WriteString(Bstr("*IDN?\n").Get(), &written)) ||
-        FAILED(message->ReadString(256, identity.Out())))
-        return Report("No answer from " + resource);
-    std::cout << "Resource  " << resource << "\nAnalyzer  " << Trim(identity.Utf8()) << "\n";
-    return 0;
+    if (next == count) ConnectSignals(builtIn.emplace());
+    const std::string resource = builtIn ? builtIn->Resource() : arguments[next];
+    try {
+        const ComPtr<IMervon> host = Open(resource);
+        PrintIdentity(host, resource);
+        measurement->second(host);
+        Check(host->Close());
+        return 0;
+    } catch (const std::exception& failure) {
+        std::cerr << resource << ": " << failure.what() << "\n";
+        return 1;
+    }
 }
