@@ -95,6 +95,8 @@ HRESULT CountItems(Call& call) {
 }
 
 HRESULT GetItem(Call& call) {
+    if (call.Root().Items(*call.member.items).empty())
+        return E_UNEXPECTED;  // there are none before Initialize
     CRepCap* item = call.Root().FindItem(*call.member.items, call.In<std::string>(0));
     if (!item) return call.Errors().ReportError(Message::UnknownPhysicalIdentifier);
     return item->QueryInterface(call.member.child->iid, &call.Out<void*>(1));

@@ -27,10 +27,9 @@ HRESULT GetItemName(Call& call);
 template <auto operation>
 HRESULT CallDriver(Call& call);
 
-namespace bodies_detail {
-
+/// The argument as a parameter of this type takes it.
 template <class T>
-T As(const Argument& argument) {
+T ArgumentAs(const Argument& argument) {
     if constexpr (std::is_pointer_v<T> && !std::is_same_v<T, BSTR>)
         return static_cast<T>(argument.out);
     else if constexpr (std::is_same_v<T, BSTR>)
@@ -43,9 +42,11 @@ T As(const Argument& argument) {
         return static_cast<T>(argument.number);
 }
 
+namespace bodies_detail {
+
 template <class Driver, class... Parameters, size_t... i>
 HRESULT Forward(HRESULT (Driver::*operation)(Parameters...), Call& call, std::index_sequence<i...>) {
-    return (static_cast<Driver&>(call.Root()).*operation)(As<Parameters>(call.Raw(i))...);
+    return (static_cast<Driver&>(call.Root()).*operation)(ArgumentAs<Parameters>(call.Raw(i))...);
 }
 
 template <class Driver, class... Parameters>

@@ -45,10 +45,14 @@ uint32_t MapErrorCodeToMessageId(Message message) {
 }
 
 HRESULT CErrorManager::ReportError(Message message, Inserts inserts) {
-    return ReportErrorWithDetail(message, {}, inserts);
+    return Report(message, inserts, {});
 }
 
 HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view detail, Inserts inserts) {
+    return Report(message, inserts, "\r\n" + std::string(detail));
+}
+
+HRESULT CErrorManager::Report(Message message, Inserts inserts, std::string_view below) {
     const std::optional<ErrorMapEntry> entry = FindMessage(message);
     if (!entry) {
         SetPendingError(GUID_NULL,
@@ -59,7 +63,7 @@ HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view d
     std::string description(ThisDeliverable().name);
     description += ": ";
     description += Trim(FillInserts(entry->text, inserts));
-    if (!detail.empty()) description.append("\r\n").append(detail);
+    description += below;
     SetPendingError(iid_, description);
     return entry->result == S_OK ? DISP_E_EXCEPTION : entry->result;
 }

@@ -32,6 +32,8 @@ public:
     GUID SwapErrorIid(const GUID& iid) { return std::exchange(iid_, iid); }
 
 private:
+    HRESULT Report(Message message, Inserts inserts, std::string_view below);
+
     GUID iid_ = GUID_NULL;
 };
 

@@ -71,6 +71,7 @@ struct Accessor {
     Cases simulated;
     std::string reading;
     std::string body, driverOperation;
+    std::string forward;  ///< the member of an outside interface that does the work
     std::vector<Cases> constants;
     std::vector<Refusal> refusals;
     std::vector<OwnKeyword> keywords;
@@ -79,7 +80,7 @@ struct Accessor {
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, unchecked = false, quoted = false, noPoll = false,
-         clearFirst = false, noSimulation = false, once = false, sessionless = false;
+         clearFirst = false, noSimulation = false, once = false, sessionless = false, optional = false;
 };
 
 struct Member {
@@ -125,6 +126,7 @@ struct Interface {
     std::string number;  ///< the root's number that its commands carry, or "item"
     bool own = false, checked = false, unchecked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
+    std::string forwards;   ///< the outside interface whose members of the same names do the work
     std::vector<Member> members;
 };
 

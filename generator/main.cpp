@@ -58,13 +58,14 @@ Module Describe(const Input& input) {
 void GenerateModule(const std::filesystem::path& output, const Input& input) {
     const Resolved module(Describe(input), FindBodies(input.headers));
     const std::string folder = Folder(input.module);
+    const bool headersOnly = input.outside && input.headers.empty();
     for (const File& file : module.Get().files) {
         WriteFile(output / "mervon" / folder / (file.stem + ".h"), WriteHeader(module, file));
-        if (!input.outside)
+        if (!headersOnly)
             WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, input.headers));
     }
     WriteFile(output / "mervon" / (folder + ".h"), WriteUmbrella(module));
-    if (input.outside) return;
+    if (headersOnly) return;
     WriteFile(output / "records" / (folder + ".h"), WriteRecordsHeader(module));
     WriteFile(output / folder / "module.cpp", WriteModule(module));
 }
@@ -123,7 +124,7 @@ int main(int count, char** arguments) try {
         std::cerr
             << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
                "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
-               "           --outside NAME --descriptions FILE... [--outside ...]\n"
+               "           --outside NAME [--bodies HEADER...] --descriptions FILE... [--outside ...]\n"
                "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
         return 2;
     }

@@ -202,7 +202,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
     if (collection && !FindItemClass(member.target)) fail("there is no class " + member.target);
     if (!accessor.body.empty() && !bodies.count(accessor.body)) fail("there is no body " + accessor.body);
     if (accessor.command.empty() && accessor.body.empty() && accessor.driverOperation.empty() &&
-        (member.IsProperty() || member.kind == Member::Kind::Method))
+        accessor.forward.empty() && (member.IsProperty() || member.kind == Member::Kind::Method))
         fail("it has neither a command nor a body");
 
     const auto checkValue = [&](size_t argument, const std::string& name) {

@@ -264,9 +264,13 @@ private:
                 result.noPoll = true;
             } else if (word.text == "driver") {
                 result.byDriver = true;
+            } else if (word.text == "forwards") {
+                result.forwards = Word("an outside interface");
             } else {
-                Fail(word, "expected on, numbered by, own, checked, unchecked, nopoll, driver or {, not " +
-                               word.text);
+                Fail(
+                    word,
+                    "expected on, numbered by, own, checked, unchecked, nopoll, driver, forwards or {, not " +
+                        word.text);
             }
         }
         while (!Accept("}")) result.members.push_back(ReadMember(result));
@@ -339,19 +343,21 @@ private:
             default: member.parameters = ReadParameters(); break;
         }
         ReadOptions(member, column);
-        if (interface.byDriver && member.IsProperty()) {
-            LeaveToDriver(member.get, "get_" + member.name);
-            LeaveToDriver(member.put, "put_" + member.name);
-        } else if (interface.byDriver && member.kind == Member::Kind::Method) {
-            LeaveToDriver(member.get, member.name);
+        if (member.IsProperty()) {
+            LeaveToOthers(interface, member.get, "get_" + member.name);
+            LeaveToOthers(interface, member.put, "put_" + member.name);
+        } else if (member.kind == Member::Kind::Method) {
+            LeaveToOthers(interface, member.get, member.name);
         }
         return member;
     }
 
-    /// Such a member answers while simulating too.
-    static void LeaveToDriver(Accessor& accessor, const std::string& operation) {
+    /// To the driver or to an outside interface, where the member has nothing of its own.
+    static void LeaveToOthers(const Interface& interface, Accessor& accessor, const std::string& name) {
         if (!accessor.command.empty() || !accessor.body.empty() || !accessor.driverOperation.empty()) return;
-        accessor.driverOperation = operation;
+        if (!interface.forwards.empty()) accessor.forward = interface.forwards + "::" + name;
+        if (!interface.byDriver) return;
+        accessor.driverOperation = name;
         accessor.noSimulation = true;
     }
 
@@ -454,6 +460,7 @@ private:
             {"nosim", [](Accessor& a) { a.noSimulation = true; }},
             {"once", [](Accessor& a) { a.once = true; }},
             {"sessionless", [](Accessor& a) { a.sessionless = true; }},
+            {"optional", [](Accessor& a) { a.optional = true; }},
             {"open", [](Accessor& a) { a.connected = false; }},
             {"connected", [](Accessor& a) { a.connected = true; }}};
         const auto flag = flags.find(name);

@@ -135,7 +135,7 @@ private:
                << ", .body = " << BodyOf(signature);
         const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
         if (!accessor.connected.value_or(!open)) record << ", .needsConnection = false";
-        if (property && !accessor.noSimulation)
+        if (property && !accessor.noSimulation && !module_.IsOutside())
             record << ", .cacheKey = " << Quoted(interface.name + "." + member.name);
         if (simulated != "{}") record << ", .simulated = " << simulated;
         const bool own = IsOwn(interface, accessor);
@@ -155,7 +155,7 @@ private:
             record << ", .numberSource = NumberSource::Place";
         else if (!number.empty())
             record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
-        if (!member.target.empty() && signature.kind != Kind::Child)
+        if (!member.target.empty() && signature.kind != Kind::Child && !module_.IsOutside())
             record << ", .items = &" << member.target << "Class";
         if (signature.kind == Kind::Child && module_.FindInterface(member.target))
             record << ", .child = &" << member.target << "Record";
@@ -244,9 +244,13 @@ private:
         static const char* const bodies[] = {"QueryValue", "WriteValue", "SendCommand", "GetChild",
                                              "CountItems", "GetItem",    "GetItemName"};
         const Accessor& accessor = *signature.accessor;
+        if (module_.IsOutside()) return "Imitate";
         if (!accessor.driverOperation.empty())
             return "CallDriver<&" + module_.Name() + "::" + accessor.driverOperation + ">";
         if (!accessor.body.empty()) return accessor.body;
+        if (!accessor.forward.empty())
+            return (accessor.optional ? "ForwardOptional<&" : "Forward<&") + accessor.forward +
+                   (accessor.firstArgument.empty() ? "" : ", " + accessor.firstArgument) + ">";
         if (accessor.quoted && signature.kind == Signature::Kind::Get) return "QueryQuoted";
         const bool answers = signature.kind == Signature::Kind::Method && !signature.parameters.empty() &&
                              signature.parameters.back().direction != Direction::In;

@@ -31,6 +31,24 @@ HRESULT UseStateRegister(Call& call) {
     return SendAndWait(call);
 }
 
+HRESULT CallInTurn(Call& call) {
+    HRESULT hr = S_OK;
+    for (size_t i = 0; i < call.member.constants.size() && SUCCEEDED(hr); ++i)
+        hr = call.Invoke(call.Text(i), {call.Raw(i)});
+    return hr;
+}
+
+HRESULT AnswerConstant(Call& call) {
+    call.Answer(call.ValueIndex(), *call.FindConstant(0));
+    return S_OK;
+}
+
+HRESULT NotSupported(Call& call) {
+    const Message message =
+        call.member.kind == Kind::Method ? Message::MethodNotSupported : Message::PropertyNotSupported;
+    return call.Errors().ReportError(message, {call.member.name});
+}
+
 HRESULT QueryCommandCalibrationAuto(Call& call) {
     if (call.Family() != JWN) return QueryValue(call);
     int32_t on = 0;

@@ -11,6 +11,14 @@ HRESULT SendAndWait(Call& call);
 /// The same for a numbered register of the instrument that the client names.
 HRESULT UseStateRegister(Call& call);
 
+/// Calls other members of the same interface, each with the argument in its place, up to the first failure.
+/// Constants: the members' names.
+HRESULT CallInTurn(Call& call);
+/// Answers with the constant.
+HRESULT AnswerConstant(Call& call);
+/// The instruments have nothing behind this member of an IVI class.
+HRESULT NotSupported(Call& call);
+
 HRESULT QueryCommandCalibrationAuto(Call& call);
 HRESULT QueryCommandOutputEnabled(Call& call);
 /// Text without the quotes and blanks that the instrument may put around it.

@@ -47,6 +47,7 @@ public:
 protected:
     void OnReset() override { selectedSAPersonality_.Reset(); }
     HRESULT CheckInstrumentOptions() override;
+    HRESULT GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) override;
     int32_t GetDisableTimeout() const override { return 20000; }
     int32_t GetResetTimeout() const override { return 20000; }
     int32_t GetSelfTestTimeout() const override { return 60000; }

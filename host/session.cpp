@@ -4,6 +4,7 @@
 #include "framework/visa_provider.h"
 #include "host/mervon.h"
 #include "host/messages.h"
+#include "records/host.h"
 
 namespace mervon {
 
@@ -34,6 +35,15 @@ HRESULT Mervon::CheckInstrumentOptions() {
         return Errors().ReportError(Message::IoGeneral,
                                     {"Missing option: R5372W requires option W57 or W58"});
     return hr;
+}
+
+/// Traces by their number; limit lines come last.
+HRESULT Mervon::GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) {
+    if (&itemClass != &IviSpecAnTraceClass) return S_OK;
+    if (!IsCurrentModelInFamily(JWN | HVK)) names.push_back({"Trace4", 4});
+    if (IsCurrentModelInFamily(TRB)) names.insert(names.end(), {{"Trace5", 5}, {"Trace6", 6}});
+    names.insert(names.end(), {{"LimitLine1", 1}, {"LimitLine2", 2}});
+    return S_OK;
 }
 
 // ---- Personalities

@@ -74,6 +74,15 @@ TEST(HostPersonalities, WorkInTurnsEachWithItsOwnStateAndWords) {
     EXPECT_EQ(Get(acp, &IMervonWCDMAACP::get_TriggerSource), MervonWCDMATriggerSourceImmediate);
 }
 
+TEST(HostPersonalities, SADoesTheWorkOfTheIviSpecAnClass) {
+    Bench bench(kHvk, kSimulated);
+    const auto frequency = bench.Host<IIviSpecAnFrequency>();
+    EXPECT_EQ(Get(frequency, &IIviSpecAnFrequency::get_Start), 0);
+    EXPECT_EQ(bench.Sent(frequency->ConfigureCenterSpan(1, 1)),
+              "Mervon: IVI Instrument Class not supported by instrument.\r\n"
+              "Mervon: Personality is not installed.");
+}
+
 /// The personality named "SA" is no part of this system: an installed one takes its name.
 class PersonalitySA : public testing::Test {
 protected:
@@ -127,6 +136,12 @@ TEST_F(PersonalitySA, IsNotHeldWhenItDidNotSettle) {
     const Selection again = Select(bench, "SA");
     EXPECT_EQ(again.sent, kSelected);
     EXPECT_TRUE(again.personality);
+}
+
+TEST_F(PersonalitySA, NeedsItsInterfacesForTheIviSpecAnClass) {
+    Bench bench;
+    EXPECT_EQ(bench.Sent(bench.Host<IIviSpecAnPreselector>()->Peak()),
+              "INST:SEL EDGEGSM\n*OPC?\nMervon: IVI Instrument Class not supported by instrument.\r\n");
 }
 
 TEST_F(PersonalitySA, IsRefusedWhereTheInstrumentHasNone) {
