@@ -166,6 +166,8 @@ TEST_F(InstalledPersonalityTest, ClosesWithItsHostAndIsCreatedAgain) {
         double value = 0;
         EXPECT_EQ(personality->get_Power(&value), kNotConnected);
         EXPECT_EQ(trace->get_Peak(&value), kNotConnected);
+        ComPtr<IMervonTestTrace> gone;
+        EXPECT_EQ(traces->get_Item(Bstr("Second").Get(), gone.Out()), E_UNEXPECTED);
         EXPECT_TRUE(alpha.InUse());
         personality.Reset();
         traces.Reset();
