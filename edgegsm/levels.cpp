@@ -20,8 +20,8 @@ HRESULT CorrectionLoss(Call& call) {
     if (!writes) {
         double& value = call.Out<double>(0);
         double gained = 0;
-        if (const HRESULT hr = call.IO().InstrQuery(gain + "?", &gained); FAILED(hr)) return hr;
-        const HRESULT hr = call.IO().InstrQuery(loss + "?", &value);
+        if (const HRESULT hr = call.IO().InstrQueryf("%s?", &gained, gain); FAILED(hr)) return hr;
+        const HRESULT hr = call.IO().InstrQueryf("%s?", &value, loss);
         if (SUCCEEDED(hr)) value -= gained;
         return hr;
     }

@@ -4,12 +4,17 @@ namespace mervon {
 
 namespace {
 
-/// A query of the member's text that the trace shows as the member's own or as the pushed command.
-template <class Result, class... Limits>
-HRESULT Ask(Call& call, Result* result, Limits... limits) {
-    return call.member.ownCommand
-               ? call.IO().InstrQuery(call.Command(), result, limits..., call.member.timeout)
-               : call.IO().InstrQueryCommand(result, limits..., call.member.timeout);
+// Queries of the member's text, which the trace shows as the member's own or as the pushed command
+
+HRESULT AskText(Call& call, std::string* reply, int32_t count) {
+    return call.member.ownCommand ? call.IO().InstrQuery(call.Command(), reply, count, call.member.timeout)
+                                  : call.IO().InstrQueryCommand(reply, count, call.member.timeout);
+}
+
+template <class Number>
+HRESULT AskNumber(Call& call, Number* result) {
+    return call.member.ownCommand ? call.IO().InstrQueryf("%s", result, call.Command())
+                                  : call.IO().InstrQueryCommand(result, call.member.timeout);
 }
 
 HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
@@ -17,7 +22,7 @@ HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
     if (call.member.reading == Reading::Strict && !call.member.ownCommand)
         return call.IO().InstrQueryCommandBool(&value, call.member.timeout);
     int32_t number = 0;
-    const HRESULT hr = Ask(call, &number);
+    const HRESULT hr = AskNumber(call, &number);
     const bool truth = call.member.reading == Reading::NonZero ? number != 0 : number == 1;
     if (SUCCEEDED(hr) && truth) value = VARIANT_TRUE;
     return hr;
@@ -30,7 +35,7 @@ HRESULT QueryEnum(Call& call, int32_t& value) {
         return call.IO().InstrQueryCommandEnum(*call.member.parameters[i].enumeration, &value,
                                                call.member.timeout);
     std::string reply;
-    const HRESULT hr = Ask(call, &reply, 1023);
+    const HRESULT hr = AskText(call, &reply, 1023);
     if (FAILED(hr)) return hr;
     const int32_t* found = call.FindEnumValue(i, reply);
     if (!found) return call.Errors().ReportError(Message::UnexpectedResponse);
@@ -55,27 +60,27 @@ HRESULT QueryValue(Call& call) {
     if (!call.HasCommand()) return S_OK;
     switch (call.member.parameters[i].type) {
         case Type::Bool: return QueryBool(call, call.Out<VARIANT_BOOL>(i));
-        case Type::Double: return Ask(call, &call.Out<double>(i));
+        case Type::Double: return AskNumber(call, &call.Out<double>(i));
         case Type::Enum: return QueryEnum(call, call.Out<int32_t>(i));
         case Type::String: {
             std::string reply;
-            const HRESULT hr = Ask(call, &reply, 1024);
+            const HRESULT hr = AskText(call, &reply, 1024);
             if (SUCCEEDED(hr)) call.Out<BSTR>(i) = Bstr(reply).Detach();
             return hr;
         }
         case Type::Short: {
             int32_t number = 0;
-            const HRESULT hr = Ask(call, &number);
+            const HRESULT hr = AskNumber(call, &number);
             call.Out<int16_t>(i) = static_cast<int16_t>(number);
             return hr;
         }
-        default: return Ask(call, &call.Out<int32_t>(i));
+        default: return AskNumber(call, &call.Out<int32_t>(i));
     }
 }
 
 HRESULT QueryQuoted(Call& call) {
     std::string reply;
-    const HRESULT hr = Ask(call, &reply, 255);
+    const HRESULT hr = AskText(call, &reply, 255);
     if (SUCCEEDED(hr)) call.Out<BSTR>(call.ValueIndex()) = Bstr(FirstField(reply)).Detach();
     return hr;
 }
@@ -95,6 +100,7 @@ HRESULT CountItems(Call& call) {
 }
 
 HRESULT GetItem(Call& call) {
+    if (!call.node.IsInitialized()) return E_UNEXPECTED;  // there are no items yet, or no longer
     if (call.Root().Items(*call.member.items).empty())
         return E_UNEXPECTED;  // there are none before Initialize
     CRepCap* item = call.Root().FindItem(*call.member.items, call.In<std::string>(0));

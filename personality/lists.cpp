@@ -4,6 +4,7 @@
 
 #include "framework/buffers.h"
 #include "personality/bodies.h"
+#include "platform/error.h"
 
 namespace mervon {
 
@@ -21,13 +22,25 @@ VARTYPE ElementType(Type array) {
 
 // ---- Writing
 
+std::string_view ElementName(VARTYPE type) {
+    switch (type) {
+        case VT_BOOL: return "truth values";
+        case VT_R8: return "64-bit reals";
+        default: return "32-bit integers";
+    }
+}
+
 /// A client's array is read as what it is declared to be, so it must be that.
 HRESULT CheckArray(const Call& call, SAFEARRAY* array) {
     const Parameter& parameter = call.member.parameters[call.ValueIndex()];
     if (!array) return call.Errors().ReportError(Message::NullPointer, {call.member.name, parameter.name});
     VARTYPE type = VT_EMPTY;
     SafeArrayGetVartype(array, &type);
-    return SafeArrayGetDim(array) == 1 && type == ElementType(parameter.type) ? S_OK : E_INVALIDARG;
+    const VARTYPE wanted = ElementType(parameter.type);
+    if (SafeArrayGetDim(array) == 1 && type == wanted) return S_OK;
+    return Fail(
+        E_INVALIDARG,
+        std::string(parameter.name).append(" takes a one-dimensional array of ").append(ElementName(wanted)));
 }
 
 std::string KeywordText(const Call& call, int32_t value) {
@@ -141,7 +154,8 @@ HRESULT WriteListWith(const BooleanWords& words, Call& call) {
     const size_t length = Elements<uint8_t>(array).size();  // the same for elements of any type
     if (call.FindConstant(0) && length > static_cast<size_t>(call.Number(0)))
         return call.Errors().ReportInvalidValueError(call.member.name, parameter.name, call.Text(1));
-    if (parameter.type == Type::EnumArray && length == 0) return E_INVALIDARG;
+    if (parameter.type == Type::EnumArray && length == 0)
+        return Fail(E_INVALIDARG, std::string(parameter.name).append(" is empty"));
     if (const HRESULT hr = call.CheckRefused(); FAILED(hr)) return hr;
     return call.Send(call.Command() + ListText(words, call, array));
 }

@@ -152,11 +152,14 @@ TEST(Traces, AbortEndsTheWaitOfAnotherThread) {
 
 TEST(Traces, KeptAfterCloseHaveNoConnection) {
     Bench bench(kHvk);
+    const auto traces = bench.Select<EvmTraces>("EdgeGSM");
     const auto trace = FindTrace(bench, "EVMError");
     EXPECT_EQ(bench.host->Close(), S_OK);
     SAFEARRAY* none = nullptr;
     EXPECT_EQ(bench.Sent(trace->Fetch(&none)),
               "MervonEdgeGSM: A connection to the instrument has not been established.");
+    ComPtr<EvmTrace> another;
+    EXPECT_EQ(traces->get_Item(Bstr("EVMError").Get(), another.Out()), E_UNEXPECTED);
 }
 
 TEST(Traces, SimulatedHoldEightZeros) {

@@ -174,10 +174,10 @@ TEST_F(Patterns, ListsThatCannotBeSentAreRefused) {
     EXPECT_EQ(lists->WriteStates(nullptr), HResult(0x80047058));
     const Variant wrong = mervon::ArrayOf(VT_R8, std::span<const double>());
     SAFEARRAY* array = wrong.Get().parray;
-    EXPECT_EQ(lists->WriteLimits(&array), E_INVALIDARG);
+    EXPECT_EQ(Sent(lists->WriteLimits(&array)), "Limits takes a one-dimensional array of 32-bit integers");
     const Variant empty = mervon::ArrayOf(VT_I4, std::span<const int32_t>());
     array = empty.Get().parray;
-    EXPECT_EQ(lists->WriteLimits(&array), E_INVALIDARG);
+    EXPECT_EQ(Sent(lists->WriteLimits(&array)), "Limits is empty");
     EXPECT_EQ(analyzer.TakeReceived(), Messages{});
 }
 
