@@ -97,10 +97,10 @@ template <auto getter, auto setter = nullptr>
 constexpr Property String = MakeProperty<AttributeType::String, getter, setter>();
 
 /// The same property of the item that the selector names.
-template <auto getItem>
+template <auto getItem, class Interface>
 constexpr Property OfItem(Property property) {
     property.iid = &Collection<getItem>::Iid;
-    property.item = &ItemOf<getItem>;
+    property.item = &ItemOf<getItem, Interface>;
     return property;
 }
 

@@ -107,25 +107,30 @@ Collection CollectionOf(HRESULT (Collection::*)(BSTR, Item**));
 template <auto Getter>
 using Collection = decltype(CollectionOf(Getter));
 
-template <class Collection, class Item>
+template <class Interface, class Collection, class Item>
 HRESULT GetItem(IUnknown* collection, HRESULT (Collection::*getter)(BSTR, Item**), BSTR name,
                 IUnknown** item) {
-    Item* found = nullptr;
-    const HRESULT result = (static_cast<Collection*>(collection)->*getter)(name, &found);
-    *item = found;
-    return result;
+    ComPtr<Item> found;
+    const HRESULT result = (static_cast<Collection*>(collection)->*getter)(name, found.Out());
+    if (FAILED(result)) return result;
+    if (!found) return E_POINTER;
+    if constexpr (!std::is_same_v<Item, Interface>)
+        return found->QueryInterface(Interface::Iid, reinterpret_cast<void**>(item));
+    *item = found.Detach();
+    return S_OK;
 }
 
-template <auto Getter>
+/// An item is used as the collection gives it, unless it gives an object that answers several interfaces.
+template <auto Getter, class Interface>
 HRESULT ItemOf(IUnknown* collection, BSTR name, IUnknown** item) {
-    return GetItem(collection, Getter, name, item);
+    return GetItem<Interface>(collection, Getter, name, item);
 }
 
 /// `Getter` gives the item that the selector names, on which the member is called.
 template <auto Getter, class Interface, class... Parameters, class... Arguments>
 ViStatus CallItem(ViSession session, const Owner& owner, ViConstString selector,
                   HRESULT (Interface::*member)(Parameters...), Arguments... arguments) {
-    const Target target{owner, Collection<Getter>::Iid, &ItemOf<Getter>, selector};
+    const Target target{owner, Collection<Getter>::Iid, &ItemOf<Getter, Interface>, selector};
     return CallOn(session, target, static_cast<HRESULT (IUnknown::*)(Parameters...)>(member), arguments...);
 }
 

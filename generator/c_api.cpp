@@ -30,8 +30,8 @@ public:
         const std::string name = NameOf(signature);
         function_ = {name, {"ViSession Vi"}, "", signature};
         const bool named = signature.kind == Signature::Kind::Name;
-        const Interface* collection = module_.CollectionOf(interface_);
-        if (collection) function_.parameters.push_back("ViConstString Selector");
+        const std::string itemGetter = module_.ItemGetterOf(interface_);
+        if (!itemGetter.empty()) function_.parameters.push_back("ViConstString Selector");
         for (const Parameter& parameter : signature.parameters) Add(parameter);
 
         const std::string member = "&" + interface_.name + "::" + signature.name;
@@ -39,9 +39,9 @@ public:
             function_.call = "CallOnce(Vi, " + member;
         else if (named)
             function_.call = "GetItemName(Vi, " + OwnerName(module_) + ", " + member;
-        else if (collection)
-            function_.call = "CallItem<&" + collection->name + "::get_Item>(Vi, " + OwnerName(module_) +
-                             ", Selector, " + member;
+        else if (!itemGetter.empty())
+            function_.call =
+                "CallItem<&" + itemGetter + ">(Vi, " + OwnerName(module_) + ", Selector, " + member;
         else
             function_.call = "Call(Vi, " + OwnerName(module_) + ", " + member;
         function_.call += arguments_ + ")";
@@ -57,7 +57,7 @@ private:
         std::string name = "Mvr_" + (ShortName(module_).empty() ? "" : ShortName(module_) + "_");
         if (signature.kind == Signature::Kind::Name)
             return name + "Get" + signature.member->target.substr(module.size()) + "Name";
-        name += interface_.name.substr(1 + module.size());
+        name += interface_.cName.empty() ? interface_.name.substr(1 + module.size()) : interface_.cName;
         if (signature.kind == Signature::Kind::Get) name += "Get";
         if (signature.kind == Signature::Kind::Put) name += "Set";
         return name + signature.member->name;
@@ -131,8 +131,8 @@ CAttribute MakeAttribute(const Resolved& module, const Interface& interface, con
     std::string property = type + "<" +
                            (count || member.Readable() ? name + "get_" + member.name : "nullptr") +
                            (member.Writable() ? ", " + name + "put_" + member.name : "") + ">";
-    if (const Interface* collection = module.CollectionOf(interface))
-        property = "OfItem<&" + collection->name + "::get_Item>(" + property + ")";
+    if (const std::string itemGetter = module.ItemGetterOf(interface); !itemGetter.empty())
+        property = "OfItem<&" + itemGetter + ", " + interface.name + ">(" + property + ")";
     const std::string access = count                    ? ", Access::Count"
                                : member.get.sessionless ? ", Access::Sessionless"
                                                         : "";
@@ -178,7 +178,8 @@ void CheckUnique(const std::vector<CModule>& modules) {
             for (const CAttribute& attribute : interface.attributes) {
                 const Member& member = *attribute.member;
                 CheckNew(ids, attribute.id, member.place, "attribute " + member.attributeId);
-                CheckNew(names, "MVR_ATTR_" + member.attributeName, member.place, member.attributeName);
+                if (!member.attributeName.empty())
+                    CheckNew(names, "MVR_ATTR_" + member.attributeName, member.place, member.attributeName);
             }
             for (const CFunction& function : interface.functions)
                 CheckNew(names, function.name, function.signature.member->place, function.name);

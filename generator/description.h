@@ -92,6 +92,7 @@ struct Member {
     TypeName type;
     std::vector<Parameter> parameters;  ///< of a method, or the selectors of a property
     std::string target;                 ///< the child's interface, or the item class of a collection
+    std::vector<std::string> answers;   ///< the interfaces of the object that the member gives by its name
     Accessor get;                       ///< also a method's
     Accessor put;
     std::string attributeId, attributeName;
@@ -127,6 +128,7 @@ struct Interface {
     bool own = false, checked = false, unchecked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
     std::string forwards;   ///< the outside interface whose members of the same names do the work
+    std::string cName;      ///< what its C functions have in place of its name
     std::vector<Member> members;
 };
 

@@ -66,7 +66,9 @@ void Resolved::Index() {
             for (const Member& member : interface.members) {
                 AddNumber(member.get.number);
                 AddNumber(member.put.number);
-                if (member.kind == Member::Kind::Item) collections_.emplace(member.type.name, &interface);
+                const std::string getter = interface.name + "::get_" + member.name;
+                if (member.kind == Member::Kind::Item) itemGetters_.emplace(member.type.name, getter);
+                for (const std::string& answered : member.answers) itemGetters_.emplace(answered, getter);
             }
         }
     }
@@ -98,9 +100,9 @@ const ItemClass* Resolved::FindItemClass(const std::string& name) const {
     return found == itemClasses_.end() ? nullptr : found->second;
 }
 
-const Interface* Resolved::CollectionOf(const Interface& interface) const {
-    const auto found = collections_.find(interface.name);
-    return found == collections_.end() ? nullptr : found->second;
+std::string Resolved::ItemGetterOf(const Interface& interface) const {
+    const auto found = itemGetters_.find(interface.name);
+    return found == itemGetters_.end() ? "" : found->second;
 }
 
 const File& Resolved::FileOf(const Interface& interface) const {

@@ -36,8 +36,9 @@ public:
     /// Also of those that the platform defines.
     bool IsInterface(const std::string& type) const;
     const ItemClass* FindItemClass(const std::string& name) const;
-    /// The collection whose items have this interface; null for an interface that is no item's.
-    const Interface* CollectionOf(const Interface& interface) const;
+    /// What gives the objects with this interface by their names: "IMervonSATraces::get_Item". Empty for the
+    /// interfaces of the driver itself.
+    std::string ItemGetterOf(const Interface& interface) const;
     const File& FileOf(const Interface& interface) const;
 
     /// The members in the order of the interface's table, each accessor on its own.
@@ -65,7 +66,7 @@ private:
     std::map<std::string, const Enum*> enums_;
     std::map<std::string, std::pair<const Interface*, const File*>> interfaces_;
     std::map<std::string, const ItemClass*> itemClasses_;
-    std::map<std::string, const Interface*> collections_;
+    std::map<std::string, std::string> itemGetters_;  ///< by the interface of the items
     std::set<std::string> itemInterfaces_, bases_;
     std::vector<std::string> numbers_;
 };

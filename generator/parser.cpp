@@ -266,11 +266,13 @@ private:
                 result.byDriver = true;
             } else if (word.text == "forwards") {
                 result.forwards = Word("an outside interface");
+            } else if (word.text == "c") {
+                result.cName = Word("the interface's name in C functions");
             } else {
-                Fail(
-                    word,
-                    "expected on, numbered by, own, checked, unchecked, nopoll, driver, forwards or {, not " +
-                        word.text);
+                Fail(word,
+                     "expected on, numbered by, own, checked, unchecked, nopoll, driver, forwards, c or {, "
+                     "not " +
+                         word.text);
             }
         }
         while (!Accept("}")) result.members.push_back(ReadMember(result));
@@ -302,7 +304,11 @@ private:
             }
             parameter.type = ReadType();
             parameter.name = Word("the parameter's name");
-            parameters.push_back(std::move(parameter));
+            parameters.push_back(parameter);
+            while (Peek().kind == Token::Kind::Word) {
+                parameter.name = Take().text;
+                parameters.push_back(parameter);
+            }
         } while (Accept(","));
         Expect(")");
         return parameters;
@@ -327,7 +333,8 @@ private:
             Fail(word, "expected rw, ro, wo, method, child, count, item or name, not " + word.text);
         member.kind = kind->second;
         if (member.IsProperty()) member.type = ReadType();
-        member.name = Word("the member's name");
+        const bool numberOnly = member.IsProperty() && Peek().text == "attr";
+        if (!numberOnly) member.name = Word("the member's name");
         switch (member.kind) {
             case Member::Kind::Child:
                 member.target = Accept("as") ? Word("an interface") : interface.name + member.name;
@@ -380,7 +387,13 @@ private:
                 whole = true;
             } else if (word.text == "attr") {
                 member.attributeId = Number("the attribute's ID");
-                member.attributeName = Word("the attribute's name");
+                if (member.name.empty())
+                    member.name = "Attribute" + member.attributeId;
+                else
+                    member.attributeName = Word("the attribute's name");
+            } else if (word.text == "answers") {
+                do member.answers.push_back(Word("an interface"));
+                while (Accept(","));
             } else if (word.text == "preset") {
                 member.preset = Number("the value before the call");
             } else {

@@ -76,8 +76,13 @@ public:
 private:
     std::string Prefix() const { return "I" + module_.module->Name(); }
 
-    /// A measurement is a child of the root. What belongs to none of them comes first.
+    /// A measurement is a child of the root. What belongs to none of them comes first. Of an outside module
+    /// only the files tell what belongs together.
     void FindSections() {
+        if (module_.module->IsOutside()) {
+            for (const File& file : module_.module->Get().files) sections_.push_back(SectionOf(file));
+            return;
+        }
         std::set<std::string> roots{Prefix()};
         sections_.push_back("");
         for (const File& file : module_.module->Get().files)
@@ -90,7 +95,15 @@ private:
             }
     }
 
+    /// "third order intercept"
+    static std::string SectionOf(const File& file) {
+        std::string section = file.stem;
+        std::replace(section.begin(), section.end(), '_', ' ');
+        return section;
+    }
+
     std::string SectionOf(const Interface& interface) const {
+        if (module_.module->IsOutside()) return SectionOf(module_.module->FileOf(interface));
         const std::string name = interface.name.substr(std::min(Prefix().size(), interface.name.size()));
         std::string section;
         if (!interface.name.starts_with(Prefix())) return section;
@@ -159,22 +172,33 @@ private:
     }
 
     void WriteInterface(std::ostream& out, const CInterface& interface) const {
-        WriteComment(out, "---- " + interface.interface->help);
-        out << "\n";
+        if (!interface.interface->help.empty()) {
+            WriteComment(out, "---- " + interface.interface->help);
+            out << "\n";
+        }
         for (const CAttribute& attribute : interface.attributes) WriteAttribute(out, attribute);
         if (!interface.attributes.empty()) out << "\n";
         for (const CFunction& function : interface.functions) WriteFunction(out, function);
         if (!interface.functions.empty()) out << "\n";
     }
 
-    void WriteAttribute(std::ostream& out, const CAttribute& attribute) const {
+    /// "ViInt32 MVR_VAL_TRACE_TYPE_..., read only"
+    std::string TypeOf(const CAttribute& attribute) const {
         const Member& member = *attribute.member;
         const Enum* enumeration = module_.module->FindEnum(member.type.name);
-        WriteComment(out, member.help);
-        out << "#define MVR_ATTR_" << member.attributeName << " " << attribute.id << " /* Vi"
-            << attribute.type << (enumeration ? " " + ValuePrefix(*enumeration) + "..." : "")
-            << (member.Writable() ? "" : ", read only")
-            << (member.IsProperty() && !member.Readable() ? ", write only" : "") << " */\n";
+        return "Vi" + attribute.type + (enumeration ? " " + ValuePrefix(*enumeration) + "..." : "") +
+               (member.Writable() ? "" : ", read only") +
+               (member.IsProperty() && !member.Readable() ? ", write only" : "");
+    }
+
+    void WriteAttribute(std::ostream& out, const CAttribute& attribute) const {
+        const std::string& name = attribute.member->attributeName;
+        WriteComment(out, attribute.member->help);
+        if (name.empty())
+            out << "/* " << attribute.id << ": " << TypeOf(attribute) << " */\n";
+        else
+            out << "#define MVR_ATTR_" << name << " " << attribute.id << " /* " << TypeOf(attribute)
+                << " */\n";
     }
 
     void WriteFunction(std::ostream& out, const CFunction& function) const {
