@@ -238,6 +238,10 @@ TEST(CAttributes, AreAllThere) {
     };
     EXPECT_EQ(count(1180000), (Counts{313, 203, 168, 12})) << "W-CDMA";
     EXPECT_EQ(count(1230000), (Counts{243, 219, 157, 13})) << "EDGE/GSM";
+    EXPECT_EQ(count(1160000), (Counts{143, 113, 97, 7})) << "SA";
+    EXPECT_EQ(count(1170000), (Counts{62, 48, 34, 0})) << "Basic";
+    EXPECT_EQ(count(1190000), (Counts{165, 153, 118, 11})) << "OFDMA";
+    EXPECT_EQ(count(1200000), (Counts{78, 90, 61, 4})) << "PNoise";
 }
 
 }  // namespace

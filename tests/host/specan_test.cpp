@@ -1,15 +1,11 @@
 // The IviSpecAn class: what reaches the personality that does its work, and what comes back.
-#include <dlfcn.h>
-
 #include <cstring>
 #include <thread>
 
 #include "mervon/sa.h"
 #include "platform/file.h"
-#include "platform/module.h"
 #include "platform/state.h"
-#include "tests/bench.h"
-#include "tests/outside/imitation.h"
+#include "tests/outside/install.h"
 
 namespace {
 
@@ -17,18 +13,6 @@ using mervon::Imitation;
 using Calls = std::vector<std::string>;
 
 constexpr HRESULT kFailure = HResult(0x80041234);
-
-Imitation& InstallSA() {
-    InstallDrivers();
-    static Imitation& imitation = [&]() -> Imitation& {
-        Module module;
-        EXPECT_EQ(module.Load(SA_PERSONALITY), S_OK);
-        EXPECT_EQ(module.Register(), S_OK);
-        return *static_cast<Imitation*>(dlsym(dlopen(SA_PERSONALITY, RTLD_NOW), "imitation"));
-    }();
-    imitation = {};
-    return imitation;
-}
 
 class SpecAn : public testing::Test {
 protected:
@@ -48,7 +32,7 @@ protected:
                        const std::string& interface, const std::string& property,
                        const std::vector<int32_t>& numbers, const std::string& ofUnknownNumber = "");
 
-    Imitation& sa = InstallSA();
+    Imitation& sa = InstallImitation(SA_PERSONALITY);
 };
 
 /// The place in the interface's table of functions: the compiler keeps it in the pointer to the member.

@@ -26,25 +26,47 @@ private:
     std::string GetSelectCommand() override { return "INST:SEL " PERSONALITY; }
 };
 
+bool IsArray(Type type) {
+    return type >= Type::BoolArray;
+}
+
+template <class T>
+std::string DescribeArray(SAFEARRAY* array) {
+    std::string text = "[";
+    for (const T element : Elements<T>(array)) text += (text.size() > 1 ? " " : "") + NumberText(element);
+    return text + "]";
+}
+
+std::string DescribeArray(Type type, SAFEARRAY* array) {
+    if (!array) return "null";
+    if (type == Type::BoolArray) return DescribeArray<VARIANT_BOOL>(array);
+    return type == Type::LongArray ? DescribeArray<int32_t>(array) : DescribeArray<double>(array);
+}
+
 std::string Describe(const Parameter& parameter, const Argument& argument) {
+    const bool inOut = parameter.direction == Direction::InOut;
+    if (IsArray(parameter.type))
+        return DescribeArray(parameter.type, *static_cast<SAFEARRAY**>(argument.out));
     switch (parameter.type) {
-        case Type::Bool: return std::to_string(argument.boolean);
-        case Type::Double: return NumberText(argument.real);
+        case Type::Bool:
+            return std::to_string(inOut ? *static_cast<VARIANT_BOOL*>(argument.out) : argument.boolean);
+        case Type::Double: return NumberText(inOut ? *static_cast<double*>(argument.out) : argument.real);
         case Type::String: return argument.text ? Utf8(argument.text) : "null";
-        case Type::DoubleArray: {
-            std::string text = "[";
-            for (const double point : Elements<double>(*static_cast<SAFEARRAY**>(argument.out)))
-                text += (text.size() > 1 ? " " : "") + NumberText(point);
-            return text + "]";
-        }
-        default: return std::to_string(argument.number);
+        default: return std::to_string(inOut ? *static_cast<int32_t*>(argument.out) : argument.number);
     }
 }
 
-SAFEARRAY* ArrayOf(const std::vector<double>& points) {
-    SAFEARRAY* array = SafeArrayCreateVector(VT_R8, 0, static_cast<uint32_t>(points.size()));
-    std::ranges::copy(points, Elements<double>(array).begin());
+template <class T>
+SAFEARRAY* ArrayOf(VARTYPE type, const std::vector<double>& points) {
+    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(points.size()));
+    std::ranges::transform(points, Elements<T>(array).begin(),
+                           [](double point) { return static_cast<T>(point); });
     return array;
+}
+
+SAFEARRAY* ArrayOf(Type type, const std::vector<double>& points) {
+    if (type == Type::BoolArray) return ArrayOf<VARIANT_BOOL>(VT_BOOL, points);
+    return type == Type::LongArray ? ArrayOf<int32_t>(VT_I4, points) : ArrayOf<double>(VT_R8, points);
 }
 
 }  // namespace
@@ -57,10 +79,11 @@ HRESULT Imitate(Call& call) {
         const Parameter& parameter = call.member.parameters[i];
         if (parameter.direction != Direction::Out) line += " " + Describe(parameter, call.Raw(i));
         if (parameter.direction == Direction::In || FAILED(answer.result)) continue;
-        if (parameter.type == Type::DoubleArray) {
-            SafeArrayDestroy(std::exchange(call.Out<SAFEARRAY*>(i), ArrayOf(answer.points)));
+        if (IsArray(parameter.type)) {
+            SafeArrayDestroy(std::exchange(call.Out<SAFEARRAY*>(i), ArrayOf(parameter.type, answer.points)));
         } else if (parameter.type == Type::Interface) {
-            call.Root().QueryInterface(call.member.child->iid, &call.Out<void*>(i));
+            call.Root().QueryInterface(call.member.child ? call.member.child->iid : IUnknown::Iid,
+                                       &call.Out<void*>(i));
         } else {
             call.Answer(i, {answer.text, answer.number});
         }

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <dlfcn.h>
+
+#include "platform/module.h"
+#include "tests/bench.h"
+#include "tests/outside/imitation.h"
+
+/// Installs an imitated personality beside the drivers, and forgets what earlier tests did with it.
+inline mervon::Imitation& InstallImitation(const char* library) {
+    InstallDrivers();
+    static mervon::Imitation& imitation = [&]() -> mervon::Imitation& {
+        Module module;
+        EXPECT_EQ(module.Load(library), S_OK);
+        EXPECT_EQ(module.Register(), S_OK);
+        return *static_cast<mervon::Imitation*>(dlsym(dlopen(library, RTLD_NOW), "imitation"));
+    }();
+    imitation = {};
+    return imitation;
+}
