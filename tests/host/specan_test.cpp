@@ -343,7 +343,7 @@ TEST_F(SpecAn, ReadsTracesByTheirNames) {
     sa.answers["IMervonSATrace.ReadY"] = {.points = {1.5, -2}};
     SAFEARRAY* amplitude = nullptr;
     EXPECT_EQ(Asked(trace->ReadY(IviSpecAnMaxTimeInfinite, &amplitude)),
-              "Traces.get_Item LimitLine2\nTrace.ReadY -1 []");
+              "Traces.get_Item LimitLine2\nTrace.ReadY -1 null");
     EXPECT_EQ(Take<double>(amplitude), (std::vector<double>{1.5, -2}));
     EXPECT_EQ(Asked(trace->put_Type(IviSpecAnTraceTypeVideoAverage)),
               "Traces.get_Item LimitLine2\nTrace.put_Type 3");
