@@ -60,8 +60,9 @@ TEST(Traces, RefuseWhatTheyHaveNoDataFor) {
     EXPECT_EQ(peaks(error, 3), "MervonEdgeGSM: Invalid value (3) for method Peaks, parameter Sort.");
 
     SAFEARRAY* none = nullptr;
-    EXPECT_EQ(bench.Sent(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none)),
-              "MervonEdgeGSM: Method Compress not supported for this trace.");
+    EXPECT_EQ(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none),
+              E_MERVONEDGEGSM_TRACE_METHOD_NOT_SUPPORTED);
+    EXPECT_EQ(bench.Sent(E_FAIL), "MervonEdgeGSM: Method Compress not supported for this trace.");
 }
 
 TEST(Traces, OfEachMeasurement) {
