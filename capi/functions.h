@@ -72,7 +72,7 @@ ViStatus Mvr_SystemWrite(ViSession Vi, ViConstString Command);
  * there may be more. */
 ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* ActualSize);
 
-/* ---- Attributes: each is read and written with the functions of its type */
+/* ---- Attributes: each is read and written with the functions of its type. Some have only a number. */
 
 /* The prefix of all functions. */
 #define MVR_ATTR_SPECIFIC_DRIVER_PREFIX 1050302 /* ViString, read only */

@@ -5,6 +5,7 @@
 #include "mervon.h"
 #include "mervon/edgegsm.h"
 #include "mervon/host.h"
+#include "mervon/pnoise.h"
 #include "mervon/wcdma.h"
 #include "platform/error.h"
 #include "platform/object.h"
@@ -16,14 +17,16 @@ using Carriers = IMervonEdgeGSMFrequencyCarrierLists;
 using Traces = IMervonEdgeGSMEdgeEVMTraces;
 using Trace = IMervonEdgeGSMEdgeEVMTrace;
 using Average = IMervonEdgeGSMEdgeEVMAverage;
+using Display = IMervonPNoiseSpotFrequencyDisplay;
 
 constexpr ViStatus Status(uint32_t code) {
     return static_cast<ViStatus>(code);
 }
 constexpr ViStatus kFailure = Status(0x80000000);
 
-/// A driver whose members note what they get and answer what the test has set. It is both personalities too.
-class Driver final : public ComObject<IMervonPersonality, Offsets, Carriers, Traces, Trace, Average> {
+/// A driver whose members note what they get and answer what the test has set. It is the personalities too.
+class Driver final
+    : public ComObject<IMervonPersonality, Offsets, Carriers, Traces, Trace, Average, Display> {
 public:
     HRESULT result = S_OK;
     std::string log;
@@ -117,6 +120,17 @@ public:
     }
     HRESULT put_Mode(MervonEdgeGSMAveragingModeEnum) override { return End(); }
 
+    HRESULT Name(BSTR* Name, int32_t Index1, int32_t Index2) override {
+        log += *Name ? "an old text\n" : "";
+        numbers = {double(Index1), double(Index2)};
+        *Name = Bstr("Spots").Detach();
+        return End();
+    }
+    HRESULT get_Attribute1200181(BSTR*) override { return E_NOTIMPL; }
+    HRESULT put_Attribute1200181(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_Attribute1200182(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_Attribute1200182(int32_t) override { return E_NOTIMPL; }
+
 private:
     HRESULT End() { return result == S_OK ? S_OK : Fail(result, "The member's own words"); }
 };
@@ -194,6 +208,12 @@ TEST_F(CMembers, TextsTellTheSizeThatTheyNeed) {
     EXPECT_EQ(Mvr_EdgeGSM_GetEdgeEVMTraceName(vi, 1, 0, nullptr), 6);
     EXPECT_EQ(Mvr_EdgeGSM_GetEdgeEVMTraceName(vi, 1, 6, name), 0);
     EXPECT_STREQ(name, "RawIQ");
+
+    driver->log.clear();
+    EXPECT_EQ(Mvr_PNoise_SpotFrequencyDisplayName(vi, 3, name, 7, 8), 6);
+    EXPECT_STREQ(name, "Sp");
+    EXPECT_EQ(driver->numbers, (std::vector<double>{7, 8}));
+    EXPECT_EQ(driver->log, "Select PNoise\n");
 }
 
 TEST_F(CMembers, WarningsAreReportedWhereNothingElseIs) {

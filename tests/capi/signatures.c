@@ -41,6 +41,19 @@ ViStatus (*const edgeEVMMarkerConfigureEnabled)(ViSession, ViBoolean,
 ViStatus (*const systemExportMeasurementResults)(ViSession,
                                                  ViConstString) = Mvr_EdgeGSM_SystemExportMeasurementResults;
 
+/* Of the measurement applications of others */
+ViStatus (*const offsetListEnabled)(ViSession, ViConstString, ViInt32, ViBoolean[],
+                                    ViInt32*) = Mvr_SA_SEMaskOffsetListConfigureEnabled;
+ViStatus (*const traceReadSignal)(ViSession, ViConstString, ViInt32, ViReal64, ViReal64, ViReal64, ViInt32,
+                                  ViReal64[], ViInt32*) = Mvr_SA_TraceReadSignal;
+ViStatus (*const queryTest)(ViSession, ViInt32*, ViInt32*, ViInt32*, ViInt32*,
+                            ViInt32*) = Mvr_Basic_ACPOffsetListsQueryTest;
+ViStatus (*const sweepCoupling)(ViSession, ViBoolean, ViReal64, ViBoolean, ViReal64, ViBoolean,
+                                ViReal64) = Mvr_PNoise_MonitorSweepCouplingConfigure;
+ViStatus (*const windowScaleAuto)(ViSession, ViInt32,
+                                  ViBoolean*) = Mvr_OFDMA_ModulationAnalysisDisplayWindowXGetScaleAuto;
+ViStatus (*const displayName)(ViSession, ViInt32, ViInt32, ViChar[]) = Mvr_OFDMA_WaveformDisplayName;
+
 ViStatus (*const systemGetState)(ViSession, ViInt32, ViChar[], ViInt32*) = Mvr_SystemGetState;
 ViStatus (*const systemPutState)(ViSession, ViInt32, const ViChar[]) = Mvr_SystemPutState;
 ViStatus (*const statusSetRegister)(ViSession, ViInt32, ViInt32, ViInt32) = Mvr_StatusSetRegister;

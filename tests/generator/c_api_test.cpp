@@ -52,6 +52,15 @@ TEST(CInterface, RefusesWhatIsTaken) {
     EXPECT_EQ(Refusal(sameName.made).substr(0, 23), "3: Mvr_reset is taken b");
 }
 
+TEST(CInterface, HasNumbersWithoutNames) {
+    Described described;
+    described.Add("Mervon", "rw long attr 1\nro bool attr 2\nrw double Range attr 3 RANGE");
+    EXPECT_EQ(Refusal(described.made), "");
+    const CInterface& made = described.made[0].interfaces.at(0);
+    EXPECT_EQ(made.attributes.at(0).row,
+              "{1, kHost, Int32<&IMervonLevel::get_Attribute1, &IMervonLevel::put_Attribute1>}");
+}
+
 TEST(CInterface, HasNoFunctionForWhatCCannotPass) {
     Described described;
     EXPECT_THROW(described.Add("Mervon", "method Select(out IUnknown val)"), Mistake);
