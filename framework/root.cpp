@@ -29,9 +29,9 @@ struct CObjectModelRootNodeBase::Inner final : IUnknown {
         AddRef();
         return S_OK;
     }
-    uint32_t AddRef() override { return ++root.references_; }
+    uint32_t AddRef() override { return root.CountUp(); }
     uint32_t Release() override {
-        const uint32_t left = --root.references_;
+        const uint32_t left = root.CountDown();
         if (left == 0) delete &root;
         return left;
     }

@@ -130,6 +130,11 @@ protected:
     /// Runs on every reset of the instrument, and when the object model is built.
     virtual void OnReset() {}
 
+    // ---- The object's own references. Those to an object that aggregates it are counted there.
+    virtual uint32_t CountUp() { return ++references_; }
+    virtual uint32_t CountDown() { return --references_; }
+    bool IsAggregated() const { return outer_ != nullptr; }
+
 private:
     struct Inner;
 

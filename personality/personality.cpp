@@ -24,10 +24,7 @@ HRESULT CPersonality::InitializePersonality(const VARIANT* arguments) {
         const HRESULT hr = configuration->QueryInterface(IIviDriverSession::Iid, session.OutVoid());
         if (FAILED(hr)) return hr;
     }
-    {
-        const std::lock_guard guard(hostLock_);
-        host_ = arguments[kHostObject].punkVal;
-    }
+    SetHost(arguments[kHostObject].punkVal);
     personalityName_ = Utf8(arguments[kPersonalityName].bstrVal);
     ioResourceDescriptor = Utf8(arguments[kIoResourceDescriptor].bstrVal);
     SetModel(Utf8(arguments[kInstrumentModel].bstrVal));
@@ -74,8 +71,7 @@ HRESULT CPersonality::Close() {
     Cache().RemoveAllCacheEntries();
     initialized = false;
     selected_ = false;
-    const std::lock_guard guard(hostLock_);
-    host_.Reset();
+    SetHost(nullptr);
     return S_OK;
 }
 
@@ -88,6 +84,37 @@ void CPersonality::Reset() {
 void CPersonality::InvalidateAllAttributes() {
     const std::lock_guard member(ObjectLock());
     InvalidateAllCacheEntries();
+}
+
+// ---- Who keeps whom
+
+uint32_t CPersonality::CountUp() {
+    const std::lock_guard guard(hostLock_);
+    const bool kept = KeepsHost();
+    const uint32_t count = CObjectModelRootNodeBase::CountUp();
+    held_ = count > 1;
+    if (!kept && KeepsHost()) host_->AddRef();
+    return count;
+}
+
+uint32_t CPersonality::CountDown() {
+    std::unique_lock guard(hostLock_);
+    const bool kept = KeepsHost();
+    const uint32_t left = CObjectModelRootNodeBase::CountDown();
+    held_ = left > 1;
+    IUnknown* unused = kept && !KeepsHost() ? host_ : nullptr;
+    guard.unlock();
+    if (unused) unused->Release();  // may destroy the host, and with it this object
+    return left;
+}
+
+void CPersonality::SetHost(IUnknown* host) {
+    std::unique_lock guard(hostLock_);
+    IUnknown* unused = KeepsHost() ? host_ : nullptr;
+    host_ = host;
+    if (KeepsHost()) host_->AddRef();
+    guard.unlock();
+    if (unused) unused->Release();
 }
 
 // ---- What the members need of the host

@@ -25,6 +25,7 @@ public:
 class CPersonality : public CObjectModelRootNodeBase, private PersonalityHostCallbacks {
 public:
     explicit CPersonality(IUnknown* outer);
+    ~CPersonality() override { SetHost(nullptr); }
 
     // ---- What the host calls by name. It may do so while a member is running on another thread: what
     // members use besides their flags is changed under the object's lock.
@@ -57,6 +58,14 @@ private:
     void SetCurrentTraceElement(IXMLDOMElement* element) override;
     HRESULT CommitTraceData() override;
 
+    // The host has the first reference to its personality. Only others, of clients, keep the host alive:
+    // otherwise the two would keep each other for ever when nobody closes the session.
+    uint32_t CountUp() override;
+    uint32_t CountDown() override;
+    /// Under the lock.
+    bool KeepsHost() const { return host_ && (IsAggregated() || held_); }
+    void SetHost(IUnknown* host);
+
     /// E_POINTER unless the personality has a host.
     HRESULT InvokeHostByName(std::string_view name, std::span<const Variant> arguments = {});
 
@@ -66,9 +75,10 @@ private:
     std::atomic<bool> selected_ = false;
     std::string personalityName_;
 
-    /// Guards the pointer alone: members ask the host on their threads while it closes the personality.
+    /// Guards what follows alone: members ask the host on their threads while it closes the personality.
     std::mutex hostLock_;
-    ComPtr<IUnknown> host_;
+    IUnknown* host_ = nullptr;
+    bool held_ = false;  ///< by others than the host
 };
 
 }  // namespace mervon

@@ -177,6 +177,20 @@ TEST_F(InstalledPersonalityTest, ClosesWithItsHostAndIsCreatedAgain) {
     }
 }
 
+TEST_F(InstalledPersonalityTest, EndsWithItsHostWhenNobodyCloses) {
+    auto forgotten = ComPtr<TestHost>::Attach(new TestHost);
+    ASSERT_EQ(forgotten->Open(analyzer.Resource()), S_OK);
+    forgotten->Select("Alpha");
+    auto used = forgotten->Select("Beta");
+    forgotten->Select("Alpha");
+    forgotten.Reset();
+    analyzer.TakeReceived();
+    EXPECT_EQ(used->put_Level(-10), S_OK) << "who uses a personality keeps its host";
+    EXPECT_EQ(analyzer.TakeReceived(), (Messages{"INST:SEL MervonBeta", "POW:LEV -10"}));
+    used.Reset();
+    EXPECT_EQ(alpha.probe.alive + beta.probe.alive, 0);
+}
+
 TEST_F(InstalledPersonalityTest, CloseGoesOnWithThePersonalityThatFailed) {
     ASSERT_EQ(host->Open(analyzer.Resource()), S_OK);
     host->Select("Alpha");
