@@ -45,7 +45,7 @@ public:
     HRESULT GetInstrPersonalityNames(SAFEARRAY** names);
 
 protected:
-    void OnReset() override { selectedSAPersonality_.Reset(); }
+    void OnReset() override { selectedSAPersonality_ = nullptr; }
     HRESULT CheckInstrumentOptions() override;
     HRESULT GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) override;
     int32_t GetDisableTimeout() const override { return 20000; }
@@ -66,8 +66,8 @@ private:
     HRESULT ReadScreenImage(std::string_view query, SAFEARRAY** image);
 
     /// The personality named "SA" while it is the selected one: it is asked for with every call of the class
-    /// interfaces.
-    ComPtr<IUnknown> selectedSAPersonality_;
+    /// interfaces. No reference: a second one of the host's would count as a client's.
+    IUnknown* selectedSAPersonality_ = nullptr;
     bool lxiOptionPresent_ = false;
 };
 

@@ -16,7 +16,7 @@ constexpr int32_t kShortestTimeout = 100;
 
 /// Closing the connection first ends the wait of every thread that is still in a personality's member.
 HRESULT Mervon::Close() {
-    selectedSAPersonality_.Reset();
+    selectedSAPersonality_ = nullptr;
     if (const ComPtr<IVisaSession> session = Provider().Session()) session->Close();
     return CPersonalityHost::Close();
 }
@@ -55,7 +55,7 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
         *personality = ComPtr(selectedSAPersonality_).Detach();
         return S_OK;
     }
-    selectedSAPersonality_.Reset();
+    selectedSAPersonality_ = nullptr;
     if (isSA && IsCurrentModelInFamily(ZCU))
         return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
 
@@ -63,7 +63,7 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     HRESULT hr = ActivatePersonality(wanted, selected.Out());
     if (SUCCEEDED(hr)) hr = WaitAsClient(5000);
     if (FAILED(hr)) return hr;
-    if (isSA) selectedSAPersonality_ = selected;
+    if (isSA) selectedSAPersonality_ = selected.Get();
     *personality = selected.Detach();
     return hr;
 }

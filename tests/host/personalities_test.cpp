@@ -138,6 +138,18 @@ TEST_F(PersonalitySA, IsNotHeldWhenItDidNotSettle) {
     EXPECT_TRUE(again.personality);
 }
 
+TEST_F(PersonalitySA, KeepsTheHostOnlyWhileAClientUsesIt) {
+    Bench bench;
+    const auto references = [&] {
+        bench.host->AddRef();
+        return bench.host->Release();
+    };
+    auto used = Select(bench, "SA").personality;
+    EXPECT_EQ(references(), 2);
+    used.Reset();
+    EXPECT_EQ(references(), 1);
+}
+
 TEST_F(PersonalitySA, NeedsItsInterfacesForTheIviSpecAnClass) {
     Bench bench;
     EXPECT_EQ(bench.Sent(bench.Host<IIviSpecAnPreselector>()->Peak()),
