@@ -8,6 +8,7 @@ using namespace std::chrono_literals;
 using Reals = std::vector<double>;
 
 constexpr HRESULT kNotForThisTrace = HResult(0x80044001);
+constexpr HRESULT kAborted = HResult(0x80044214);
 constexpr HRESULT kTimeout = HResult(0x80044215);
 
 /// Find(bench, &IMervonWCDMAACPTraces::get_Item, "Results")
@@ -191,6 +192,33 @@ TEST(WcdmaTraces, StartAndStopTheMeasurement) {
     const auto monitor = trb.Select<IMervonWCDMAMonitorTraces>("WCDMA");
     EXPECT_EQ(trb.Sent(monitor->Clear(MervonWCDMATraceNameTRACE3)), "TRAC:MON:CLE");
     EXPECT_EQ(trb.Sent(monitor->ClearAll()), "TRAC:MON:CLE:ALL");
+}
+
+/// Another thread waits for a trace that the analyzer never answers.
+template <class Traces, class Trace>
+void ExpectAbortEndsRead(std::string_view model, HRESULT (Traces::*getItem)(BSTR, Trace**),
+                         std::string_view name, const std::string& message) {
+    Bench bench(model);
+    const auto traces = bench.Select<Traces>("WCDMA");
+    const auto trace = Find(bench, getItem, name);
+    HRESULT read = S_OK;
+    std::thread reader([&] {
+        SAFEARRAY* none = nullptr;
+        read = trace->Read(60000, &none);
+    });
+    EXPECT_TRUE(bench.analyzer.WaitFor(message));
+    EXPECT_EQ(bench.Sent(traces->Abort()), message + "\nABOR");
+    reader.join();
+    EXPECT_EQ(read, kAborted);
+}
+
+TEST(WcdmaTraces, AbortEndsTheWaitOfAnotherThread) {
+    ExpectAbortEndsRead(kTrb, &IMervonWCDMAPowerControlTraces::get_Item, "Results",
+                        "FORM REAL,64;:READ:PCON1?");
+    ExpectAbortEndsRead(kHvk, &IMervonWCDMAPowerVsTimeTraces::get_Item, "FailUpper",
+                        "FORM REAL,64;:READ:PVT6?");
+    ExpectAbortEndsRead(kTrb, &IMervonWCDMASpuriousTraces::get_Item, "Results", "FORM REAL,64;:READ:SPUR1?");
+    ExpectAbortEndsRead(kTrb, &IMervonWCDMAMonitorTraces::get_Item, "Trace1", "FORM REAL,64;:READ:MON1?");
 }
 
 TEST(WcdmaTraces, CollectionsOfOtherFamiliesAreClosed) {
