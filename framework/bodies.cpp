@@ -17,14 +17,18 @@ HRESULT AskNumber(Call& call, Number* result) {
                                   : call.IO().InstrQueryCommand(result, call.member.timeout);
 }
 
+/// When the query fails, a member that sends its text itself leaves the value as it was preset; the others
+/// give false.
 HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
-    value = VARIANT_FALSE;
     if (call.member.reading == Reading::Strict && !call.member.ownCommand)
         return call.IO().InstrQueryCommandBool(&value, call.member.timeout);
     int32_t number = 0;
     const HRESULT hr = AskNumber(call, &number);
     const bool truth = call.member.reading == Reading::NonZero ? number != 0 : number == 1;
-    if (SUCCEEDED(hr) && truth) value = VARIANT_TRUE;
+    if (SUCCEEDED(hr))
+        value = truth ? VARIANT_TRUE : VARIANT_FALSE;
+    else if (!call.member.ownCommand)
+        value = VARIANT_FALSE;
     return hr;
 }
 

@@ -152,6 +152,17 @@ TEST(PowerControl, ReadsTheAnalyzersAnswers) {
     EXPECT_TRUE(Get(Select<Marker>(hvk), &Marker::get_Enabled));
 }
 
+TEST(PowerControl, MarkerCountsAsOnWithoutAnAnswer) {
+    Bench bench(kHvk);
+    VARIANT_BOOL slot = kOn, marker = kOff;
+    bench.analyzer.Answer("SENS:PCON:SSL:STAT?", HangUp());
+    EXPECT_TRUE(FAILED(Select<Sync>(bench)->get_SlotEnabled(&slot)));
+    EXPECT_EQ(slot, kOff);
+    bench.analyzer.Answer("CALC:PCON:MARK1:STAT?", HangUp());
+    EXPECT_TRUE(FAILED(Select<Marker>(bench)->get_Enabled(&marker)));
+    EXPECT_EQ(marker, kOn);
+}
+
 TEST(PowerControl, ChannelsGoOutAndComeBack) {
     Bench bench(kTrb);
     const auto channels = Select<Channels>(bench);
