@@ -1,6 +1,5 @@
 // Adjacent channel power, from the configuration to the results.
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -15,16 +14,6 @@ using Sweep = IMervonWCDMAACPSweepCoupling;
 using Reals = std::vector<double>;
 using States = std::vector<VARIANT_BOOL>;
 using Numbers = std::vector<int32_t>;
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-constexpr HRESULT kModelNotSupported = HResult(0x80044216);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
 
 TEST(Acp, MeasuresFromSelectionToVerdict) {
     Bench bench(kTrb);

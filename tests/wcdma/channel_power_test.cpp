@@ -1,6 +1,5 @@
 // Channel power and multi-carrier power.
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -13,16 +12,6 @@ using MultiCarrier = IMervonWCDMAMultiCarrierPower;
 using Offsets = IMervonWCDMAMultiCarrierPowerOffsetLists;
 
 using Reals = std::vector<double>;
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-constexpr HRESULT kModelNotSupported = HResult(0x80044216);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
 
 // ---- Channel power
 

@@ -1,5 +1,4 @@
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -13,21 +12,6 @@ using ChannelsBTS = IMervonWCDMACodeDomainPowerSymbolBoundaryBTSCustomList;
 using ChannelsMS = IMervonWCDMACodeDomainPowerSymbolBoundaryMSCustomList;
 
 using Reals = std::vector<double>;
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr HRESULT kModelNotSupported = HResult(0x80044216);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
-
-/// What a call says that was given an enum value which the analyzer does not know.
-std::string NotSupported(const std::string& value, const std::string& parameter, const std::string& method) {
-    return "MervonWCDMA: Does not support this class-compliant feature:  (enumeration) value " + value +
-           " passed as the value for parameter " + parameter + " in method " + method + ".";
-}
 
 TEST(CodeDomainPower, MeasuresFromSelectionToTheChannel) {
     Bench bench(kTrb);

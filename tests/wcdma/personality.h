@@ -6,6 +6,7 @@
 // What the tests of W-CDMA members have in common.
 
 inline constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
+inline constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
 inline constexpr HRESULT kModelNotSupported = HResult(0x80044216);
 inline constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
 

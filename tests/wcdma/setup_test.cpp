@@ -1,19 +1,8 @@
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 // The settings that all W-CDMA measurements share.
 
 namespace {
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-constexpr HRESULT kModelNotSupported = HResult(0x80044216);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
 
 // ---- The way to the settings
 
