@@ -44,10 +44,15 @@ void MessageChannel::Send(std::string message, bool end) {
 }
 
 void MessageChannel::BeginMessage() {
-    const bool connected = socket_.IsOpen() && socket_.ReceiveArrived(received_);
+    if (socket_.IsOpen() && !socket_.ReceiveArrived(received_)) {
+        Disconnect();
+        throw TransferError(E_FAIL,
+                            "The instrument has closed the connection and may have lost its settings; the "
+                            "next command connects again");
+    }
     const bool allArrived =
         pending_ == Pending::Nothing || (pending_ == Pending::Line && received_.ends_with('\n'));
-    if (!connected || !allArrived) Disconnect();
+    if (!allArrived) Disconnect();
     received_.clear();
     pending_ = Pending::Nothing;
     if (!socket_.IsOpen()) socket_.Connect(host_, port_, connectTimeout_);

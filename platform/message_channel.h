@@ -12,7 +12,8 @@
 ///
 /// No answer is ever taken for that to a later query. A new message gives up what was not read of the answer
 /// before it, as IEEE 488.2 instruments do themselves. Where more of that answer may still be on its way, the
-/// connection is given up with it and the message opens a new one.
+/// connection is given up with it and the message opens a new one. Where the instrument gave it up, as when
+/// it was switched off, one message fails first: its sender has to know.
 class MessageChannel {
 public:
     /// Connects at once.

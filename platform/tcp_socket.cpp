@@ -100,8 +100,9 @@ void TcpSocket::Send(std::string_view bytes, int timeout) {
 void TcpSocket::Receive(std::string& buffer, int timeout) {
     Arrival arrival;
     while ((arrival = TryReceive(buffer)) == Arrival::Nothing) WaitFor(POLLIN, timeout);
-    if (arrival == Arrival::End)
-        throw TransferError(E_FAIL, "The instrument closed the connection before its answer was complete");
+    if (arrival == Arrival::Bytes) return;
+    Close();
+    throw TransferError(E_FAIL, "The instrument closed the connection before its answer was complete");
 }
 
 bool TcpSocket::ReceiveArrived(std::string& buffer) {

@@ -26,8 +26,12 @@ HRESULT SocketSession::Exchange(Body body) {
     return RunTransfer([&] {
         const std::lock_guard lock(exchange_);
         Settle();
-        if (closed_) throw TransferError(E_FAIL, "The instrument session is closed");
-        body();
+        try {
+            if (!closed_) return body();
+        } catch (const TransferError&) {
+            if (!closed_) throw;  // otherwise it was the closing that ended the transfer
+        }
+        throw TransferError(E_FAIL, "The instrument session is closed");
     });
 }
 

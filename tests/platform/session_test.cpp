@@ -243,8 +243,9 @@ TEST_F(Session, GivesUpAnAnswerThatNobodyRead) {
     EXPECT_EQ(Query("*OPC?"), "1\n");
 }
 
-TEST_F(Session, ConnectsAgainAfterTheInstrumentHungUp) {
+TEST_F(Session, TellsThatTheInstrumentHungUpAndConnectsAgain) {
     analyzer.HangUpAll();
+    EXPECT_THAT(Query("*OPC?"), HasSubstr("may have lost its settings"));
     EXPECT_EQ(Query("*OPC?"), "1\n");
 }
 
@@ -305,7 +306,7 @@ TEST_F(Session, ADeviceClearWakesAWaitingRead) {
 TEST_F(Session, ClosingWakesAWaitingReadAndEndsTheSession) {
     session->put_Timeout(-1);
     analyzer.Answer("READ?", Silence());
-    std::thread reader([&] { Query("READ?"); });
+    std::thread reader([&] { EXPECT_EQ(Query("READ?"), "The instrument session is closed"); });
     ASSERT_TRUE(analyzer.WaitFor("READ?"));
     EXPECT_EQ(session->Close(), S_OK);
     reader.join();
