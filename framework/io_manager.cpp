@@ -92,7 +92,7 @@ HRESULT CDriverIOManager::InstrWriteNoPoll(std::string_view command, int32_t tim
 HRESULT CDriverIOManager::QueryText(std::string_view textName, std::string_view command, std::string* reply,
                                     int32_t count, int32_t timeout, bool poll) {
     if (!reply) return E_POINTER;
-    const auto query = [&](const CDriverIOProvider& io) { return io.Query(command, count, *reply); };
+    const auto query = [&](const CDriverIOProvider& io) { return io.Query(command, *reply); };
     return Transfer(node_, "InstrPrintf", timeout, poll, query, In(textName, command),
                     In("cchDesired", count), Out("&bstrResult", reply));
 }
@@ -146,7 +146,7 @@ HRESULT CDriverIOManager::InstrPrintCommandNoPoll(int32_t timeout) {
 HRESULT CDriverIOManager::InstrQueryCommand(std::string* reply, int32_t count, int32_t timeout) {
     if (!reply) return E_POINTER;
     const std::string command = GetCurrentCommand();
-    const auto query = [&](const CDriverIOProvider& io) { return io.Query(command, count, *reply); };
+    const auto query = [&](const CDriverIOProvider& io) { return io.Query(command, *reply); };
     return Transfer(node_, "InstrQueryCommand", timeout, true, query, In("strCommand", command),
                     In("cchDesired", count), In("lTimeout", timeout));
 }

@@ -43,7 +43,7 @@ public:
         explicit ExchangeScope(const CDriverIOManager& io) : exchange_(io.Session()) {}
 
     private:
-        const SessionExchange exchange_;
+        const ExchangeLock exchange_;
     };
 
     // ---- Commands and queries
@@ -65,7 +65,8 @@ public:
     HRESULT InstrWrite(std::string_view command, int32_t timeout = kKeepTimeout);
     HRESULT InstrWriteNoPoll(std::string_view command, int32_t timeout = kKeepTimeout);
 
-    /// The reply without its line feed; a failure leaves it as it was.
+    /// The reply without its line feed; a failure leaves it as it was. However long it is, it comes whole:
+    /// `count` is what the trace shows.
     HRESULT InstrQuery(std::string_view command, std::string* reply, int32_t count,
                        int32_t timeout = kKeepTimeout, bool poll = true);
     /// A reply without a number reads as 0.

@@ -9,7 +9,8 @@ namespace mervon {
 
 namespace {
 
-constexpr int32_t kNumberLength = 100;
+/// As the number of bytes to read: up to the end of the reply's line.
+constexpr int32_t kWholeLine = std::numeric_limits<int32_t>::max();
 
 /// Query, device-dependent, execution and command error in the standard event status register.
 constexpr int64_t kStatusErrors = 0x3C;
@@ -57,7 +58,7 @@ VisaElementType ElementType(VARTYPE type) {
 
 HRESULT CDriverIOProvider::PollInstrumentErrors(CErrorManager& errors) {
     if (!queryInstrumentStatus_) return S_OK;
-    const SessionExchange exchange(Session());
+    const ExchangeLock exchange(Session());
     const HRESULT hr = CheckInstrumentStatus();
     return FAILED(hr) ? errors.ReportError(Message::InstrumentStatus) : hr;
 }
@@ -65,7 +66,7 @@ HRESULT CDriverIOProvider::PollInstrumentErrors(CErrorManager& errors) {
 HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
     std::string reply;
     HRESULT hr = DoWriteString("*ESR?" + writeTerminator_);
-    if (SUCCEEDED(hr)) hr = DoReadString(kNumberLength, reply);
+    if (SUCCEEDED(hr)) hr = DoReadString(kWholeLine, reply);
     if (FAILED(hr)) {
         DoDeviceClear();
         return hr;
@@ -106,15 +107,15 @@ HRESULT CDriverIOProvider::ReadString(int32_t count, bool removeTerminator, std:
     return hr;
 }
 
-HRESULT CDriverIOProvider::Query(std::string_view command, int32_t count, std::string& reply) const {
+HRESULT CDriverIOProvider::Query(std::string_view command, std::string& reply) const {
     const HRESULT hr = WriteString(command);
-    return SUCCEEDED(hr) ? ReadString(count, true, reply) : hr;
+    return SUCCEEDED(hr) ? ReadString(kWholeLine, true, reply) : hr;
 }
 
 HRESULT CDriverIOProvider::QueryNumber(std::string_view command, int32_t& result) const {
     using Limits = std::numeric_limits<int32_t>;
     std::string reply;
-    const HRESULT hr = Query(command, kNumberLength, reply);
+    const HRESULT hr = Query(command, reply);
     if (FAILED(hr)) return hr;
     const double number = std::trunc(ParseReal(reply).value_or(0));
     if (number < Limits::min() || number > Limits::max())
@@ -125,7 +126,7 @@ HRESULT CDriverIOProvider::QueryNumber(std::string_view command, int32_t& result
 
 HRESULT CDriverIOProvider::QueryNumber(std::string_view command, double& result) const {
     std::string reply;
-    const HRESULT hr = Query(command, kNumberLength, reply);
+    const HRESULT hr = Query(command, reply);
     if (SUCCEEDED(hr)) result = ParseReal(reply).value_or(NoNumber());
     return hr;
 }
@@ -157,7 +158,6 @@ HRESULT CDriverIOProvider::ReadBuffer(std::span<uint8_t> buffer, int32_t* actual
 }
 
 HRESULT CDriverIOProvider::ReadReply(SAFEARRAY** bytes) const {
-    constexpr int32_t wholeLine = std::numeric_limits<int32_t>::max();
     std::string reply;
     const auto readMore = [&](int32_t count) {
         SAFEARRAY* part = nullptr;
@@ -170,7 +170,7 @@ HRESULT CDriverIOProvider::ReadReply(SAFEARRAY** bytes) const {
     };
     for (std::optional<int32_t> missing = 0; missing; missing = MissingBytes(reply)) {
         if (*missing > 0) SetTerminationCharacterEnabled(false);
-        const HRESULT hr = readMore(*missing > 0 ? *missing : wholeLine);
+        const HRESULT hr = readMore(*missing > 0 ? *missing : kWholeLine);
         if (*missing > 0) SetTerminationCharacterEnabled(true);
         if (FAILED(hr)) return hr;
     }

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -20,20 +19,6 @@ inline constexpr int32_t kKeepTimeout = -2;
 /// What a transfer that timed out fails with, whatever the session calls it.
 inline constexpr HRESULT E_IO_TIMEOUT = HResult(0x80040604);
 
-/// Keeps other threads and drivers off the instrument session, so that an answer reaches the one who asked.
-/// Only device clears pass.
-class SessionExchange {
-public:
-    /// Without a session there is nobody to keep off.
-    explicit SessionExchange(ComPtr<IVisaSession> session) : session_(std::move(session)) {
-        if (session_) lock_.emplace(session_.Get());
-    }
-
-private:
-    const ComPtr<IVisaSession> session_;
-    std::optional<ExchangeLock> lock_;
-};
-
 /// Transfers with the instrument. The primitives, named Do..., pass one call on to the session. `Run` makes
 /// an operation of one or more: it gives them a time-out of their own, asks for the instrument's status
 /// afterwards when the client wants that, and turns a failure into the driver's I/O error.
@@ -45,7 +30,7 @@ public:
     /// `errors` reports what goes wrong. Without `poll` the instrument's status is not asked for.
     template <class Step>
     HRESULT Run(CErrorManager& errors, int32_t timeout, bool poll, Step&& step) {
-        const SessionExchange exchange(Session());
+        const ExchangeLock exchange(Session());
         const TimeoutScope scope(*this, timeout);
         timedOut_ = false;
         return Finish(errors, poll, step);
@@ -53,7 +38,7 @@ public:
     /// For register access, which knows no time-out.
     template <class Step>
     HRESULT RunRegister(CErrorManager& errors, Step&& step) {
-        const SessionExchange exchange(Session());
+        const ExchangeLock exchange(Session());
         return Finish(errors, true, step);
     }
 
@@ -69,7 +54,7 @@ public:
     /// Ends the command with the write terminator unless it has one.
     HRESULT WriteString(std::string_view command) const;
     HRESULT ReadString(int32_t count, bool removeTerminator, std::string& reply) const;
-    HRESULT Query(std::string_view command, int32_t count, std::string& reply) const;
+    HRESULT Query(std::string_view command, std::string& reply) const;
     /// A reply without a number reads as 0, or as NoNumber() for a real.
     HRESULT QueryNumber(std::string_view command, int32_t& result) const;
     HRESULT QueryNumber(std::string_view command, double& result) const;

@@ -95,6 +95,12 @@ TEST_F(InstrumentIO, ARepliesLineFeedIsCutOffOnce) {
     EXPECT_EQ(reply, "text \r\n");
 }
 
+TEST_F(InstrumentIO, LongRepliesComeWhole) {
+    const std::string options(300, 'W');
+    analyzer.Answer("*OPT?", options);
+    EXPECT_EQ(Ask("*OPT?"), options);
+}
+
 TEST_F(InstrumentIO, NumbersAreReadFromTheStartOfTheReply) {
     struct Case {
         const char* reply;
