@@ -92,9 +92,10 @@ HRESULT CDriver::OpenInstrumentSession() {
     if (flags.Simulate) return S_OK;
     const HRESULT hr = Provider().Initialize(ioResourceDescriptor);
     if (hr != E_IVI_RESOURCE_UNKNOWN) return hr;
-    // A name that the store should have explained is taken for an address: say why.
-    return storeFault_.empty() ? Errors().ReportError(Message::ResourceUnknown)
-                               : Errors().ReportErrorWithDetail(Message::ResourceUnknown, storeFault_);
+    // A name that the store should have explained was taken for an address.
+    const std::string cause = storeFault_.empty() ? TakeErrorText() : storeFault_;
+    return cause.empty() ? Errors().ReportError(Message::ResourceUnknown)
+                         : Errors().ReportErrorWithDetail(Message::ResourceUnknown, cause);
 }
 
 HRESULT CDriver::CheckModel() {

@@ -5,6 +5,7 @@
 #include "framework/call.h"
 #include "framework/method_trace.h"
 #include "framework/tracer.h"
+#include "platform/error.h"
 
 namespace mervon {
 
@@ -141,8 +142,8 @@ HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argu
     return refused.result;
 } catch (const std::bad_alloc&) {
     return E_OUTOFMEMORY;
-} catch (...) {
-    return E_FAIL;
+} catch (const std::exception& error) {
+    return Fail(E_FAIL, error.what());
 }
 
 }  // namespace mervon

@@ -39,7 +39,9 @@ HRESULT CoCreateInstance(const CLSID& clsid, IUnknown* outer, uint32_t context, 
         if (const auto path = registry.Value(ClassKey(clsid) + "\\InprocServer32"))
             return CreateFromModule(*path, clsid, outer, iid, object);
         const ClassCreator create = FindBuiltInClass(clsid);
-        if (!create) return REGDB_E_CLASSNOTREG;
+        if (!create)
+            return Fail(REGDB_E_CLASSNOTREG, "No module is registered for the class " + GuidToText(clsid) +
+                                                 ": register it with mervon-register");
         return outer ? CLASS_E_NOAGGREGATION : create(iid, object);
     });
 }
