@@ -74,16 +74,17 @@ ViStatus Mvr_SystemWrite(ViSession vi, ViConstString command) {
 ViStatus Mvr_SystemRead(ViSession vi, ViInt32 size, ViChar buffer[], ViInt32* actualSize) {
     if (!buffer || !actualSize) return kNullPointer;
     *actualSize = 0;
+    if (size < 1) return Refuse(vi, kFailure, "The buffer has no room for an answer.");
     return Run(vi, {kHost, IMervonSystem::Iid}, [&](MemberCall& call, IUnknown* system) {
         ComPtr<IMessage> messages;
         Bstr answer;
         // No more than the buffer can take, so that the rest waits for the next call.
         if (!GetMessages(call, system, messages) ||
-            !call.Succeeded(messages->ReadString(std::max(size, 0) - 1, answer.Out())))
+            !call.Succeeded(messages->ReadString(size - 1, answer.Out())))
             return;
-        const std::string text = answer.Utf8();
-        text.copy(buffer, text.size());
-        buffer[text.size()] = '\0';
-        *actualSize = static_cast<ViInt32>(text.size());
+        const std::string text = answer.Utf8();  // may be longer than the characters that were asked for
+        const size_t copied = text.copy(buffer, static_cast<size_t>(size) - 1);
+        buffer[copied] = '\0';
+        *actualSize = static_cast<ViInt32>(copied);
     });
 }

@@ -42,12 +42,12 @@ std::optional<int32_t> ParseCode(std::string_view reply) {
     return static_cast<int32_t>(*number);
 }
 
-/// From the first double quote to the last one; a reply that ends early is taken to its end.
+/// Between the quotes that follow the comma; a reply that ends early is taken to its end.
 std::string_view QuotedText(std::string_view reply) {
-    const size_t open = reply.find('"');
-    if (open == std::string_view::npos) return {};
-    const size_t close = reply.rfind('"');
-    return reply.substr(open + 1, close > open ? close - open - 1 : std::string_view::npos);
+    const size_t comma = reply.find(',');
+    if (comma == std::string_view::npos || !reply.substr(comma + 1).starts_with('"')) return {};
+    const std::string_view text = reply.substr(comma + 2);
+    return text.substr(0, text.rfind('"'));
 }
 
 }  // namespace

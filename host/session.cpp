@@ -84,7 +84,7 @@ HRESULT Mervon::WaitForOperationComplete(int32_t maxTimeMilliseconds) {
     int32_t complete = 0;
     const int32_t timeout = std::max(maxTimeMilliseconds, kShortestTimeout);
     const HRESULT hr = IO().InstrQuery("*OPC?", &complete, timeout, false);
-    if (SUCCEEDED(hr)) return hr;
+    if (hr != E_MERVON_IO_TIMEOUT) return hr;
     IO().DeviceClear();
     return Errors().ReportError(kMaxTimeExceeded, {"WaitForOperationComplete"});
 }

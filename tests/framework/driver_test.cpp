@@ -197,7 +197,9 @@ TEST_F(DriverTest, AFailedInitializeSaysWhyAndLeavesTheDriverReadyForTheNext) {
     };
     const std::string address = analyzer.Resource();
     const Case cases[] = {
-        {"TCPIP::127.0.0.1::1::SOCKET", "", false, false, "80047060 Mervon: Unknown resource."},
+        {"TCPIP::127.0.0.1::1::SOCKET", "", false, false,
+         "80047060 Mervon: Unknown resource.\r\n"
+         "Cannot connect to 127.0.0.1, port 1: Connection refused"},
         {address, "simulate=Yes", false, false,
          "8004704C Mervon: The Yes value in the option string is unknown."},
         {address, " =true", false, false,
@@ -329,6 +331,7 @@ TEST_F(DriverTest, ErrorQueryReadsOneEntryOfTheInstrumentsQueue) {
         {"-221,\"Can't do; \"\"A\"\" is off\"", S_OK, -221, "Can't do; \"\"A\"\" is off"},
         {"-350,\"Queue", S_OK, -350, "Queue"},
         {"7,\"\"", unexpected, 7, ""},
+        {"7, \"A\"", unexpected, 7, ""},
         {"7", unexpected, 7, ""},
         {"nonsense", unexpected, 0, ""},
     };

@@ -46,7 +46,7 @@ TEST(HostPersonalities, OneThatDoesNotSettleIsNotGiven) {
     const Selection selection = Select(bench, "EdgeGSM");
     EXPECT_EQ(selection.sent,
               "INST:SEL EDGEGSM\n*OPC?\n"
-              "Mervon: Maximum time for operation to complete exceeded: WaitForOperationComplete");
+              "Mervon: IO error: The instrument closed the connection before its answer was complete.");
     EXPECT_FALSE(selection.personality);
 }
 
