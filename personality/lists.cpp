@@ -86,13 +86,14 @@ SAFEARRAY* SimulatedList(const Call& call, Type type) {
     }
 }
 
-/// The items of a reply as they stand between the commas.
-HRESULT ReadItems(const Call& call, std::vector<std::string>& items) {
+/// The items of a reply as they stand between the commas; fails when there are more than `most`.
+HRESULT ReadItems(const Call& call, std::vector<std::string>& items, size_t most = SIZE_MAX) {
     SAFEARRAY* texts = nullptr;
     const HRESULT hr = call.IO().FormattedReadList(VT_BSTR, ",", &texts);
     const Variant owner(VT_BSTR, texts);
     for (BSTR text : Elements<BSTR>(texts)) items.push_back(Utf8(text));
-    return hr;
+    if (items.size() <= most) return hr;
+    return Fail(E_FAIL, "The instrument's answer has more than " + std::to_string(most) + " values");
 }
 
 /// "1" may also come as "+1".
@@ -114,9 +115,8 @@ HRESULT ReadBooleans(const BooleanWords& words, const Call& call, SAFEARRAY*& li
 
 HRESULT ReadKeywords(const Call& call, SAFEARRAY*& list) {
     std::vector<std::string> items;
-    const HRESULT hr = ReadItems(call, items);
+    const HRESULT hr = ReadItems(call, items, kMostKeywords);
     if (FAILED(hr)) return hr;
-    if (items.size() > kMostKeywords) return E_FAIL;
     std::vector<int32_t> values;
     for (const std::string& item : items) {
         const int32_t* value = call.FindEnumValue(call.ValueIndex(), item);
@@ -195,8 +195,7 @@ HRESULT ReadValues(Call& call) {
     const CDriverIOManager::ExchangeScope exchange(call.IO());
     if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
     std::vector<std::string> items;
-    if (const HRESULT hr = ReadItems(call, items); FAILED(hr)) return hr;
-    if (items.size() > static_cast<size_t>(call.Number(0))) return E_FAIL;
+    if (const HRESULT hr = ReadItems(call, items, static_cast<size_t>(call.Number(0))); FAILED(hr)) return hr;
 
     const bool inOrder = call.FindConstant(1) != nullptr;
     bool understood = items.size() >= count || type == Type::Double;

@@ -143,6 +143,7 @@ TEST(MultiCarrierPower, EachDeviceHasOffsetsOfItsOwn) {
     EXPECT_EQ(offsets->QueryAbsoluteLimit(&limits[0], &limits[1], &limits[2], &limits[3]), S_OK);
     EXPECT_EQ(limits, (Reals{-50, -45.5, -40, -35}));
     EXPECT_EQ(offsets->QueryAbsoluteLimit(&limits[0], &limits[1], &limits[2], &limits[3]), E_FAIL);
+    EXPECT_EQ(TakeErrorText(), "The instrument's answer has more than 4 values");
     EXPECT_EQ(limits, Reals(4));
 
     bench.analyzer.AnswerInTurn("MCP:OFFS2:LIST:TEST?", {"REL,OR,AND,ABS", "REL,OR"});
