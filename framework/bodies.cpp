@@ -104,9 +104,8 @@ HRESULT CountItems(Call& call) {
 }
 
 HRESULT GetItem(Call& call) {
-    if (!call.node.IsInitialized()) return E_UNEXPECTED;  // there are no items yet, or no longer
     if (call.Root().Items(*call.member.items).empty())
-        return E_UNEXPECTED;  // there are none before Initialize
+        return E_UNEXPECTED;  // before Initialize, or after Close
     CRepCap* item = call.Root().FindItem(*call.member.items, call.In<std::string>(0));
     if (!item) return call.Errors().ReportError(Message::UnknownPhysicalIdentifier);
     return item->QueryInterface(call.member.child->iid, &call.Out<void*>(1));
