@@ -69,6 +69,7 @@ HRESULT QueryValue(Call& call) {
         case Type::String: {
             std::string reply;
             const HRESULT hr = AskText(call, &reply, 1024);
+            if (call.member.reading == Reading::Unquoted) std::erase(reply, '"');
             if (SUCCEEDED(hr)) call.Out<BSTR>(i) = Bstr(reply).Detach();
             return hr;
         }
@@ -96,6 +97,18 @@ HRESULT SendCommand(Call& call) {
 HRESULT GetChild(Call& call) {
     if (!call.member.child) return E_NOINTERFACE;
     return call.Root().QueryInterface(call.member.child->iid, &call.Out<void*>(call.ValueIndex()));
+}
+
+HRESULT CallForwarded(Call& call) {
+    const MemberRecord& other = *call.member.forwards->Find(call.member.name);
+    if (call.member.kind != Kind::Get || call.member.parameters[0].type != Type::Enum)
+        return RunMember(call.node, other, call.Arguments());
+    int32_t value = 0;
+    const Argument argument(&value);
+    const HRESULT hr = RunMember(call.node, other, &argument);
+    if (SUCCEEDED(hr) && other.parameters[0].enumeration->LookupEnumCommand(call.Family(), value))
+        call.Out<int32_t>(0) = value;
+    return hr;
 }
 
 HRESULT CountItems(Call& call) {

@@ -18,6 +18,10 @@ HRESULT SendCommand(Call& call);
 /// The same object under the interface that the getter stands for.
 HRESULT GetChild(Call& call);
 
+/// Leaves the work to the member of another interface of the object, which takes its whole road. A getter
+/// hands on no enum value that the instrument does not have.
+HRESULT CallForwarded(Call& call);
+
 /// The three members of a repeated capability's collection.
 HRESULT CountItems(Call& call);
 HRESULT GetItem(Call& call);

@@ -29,6 +29,11 @@ bool HoldsControlCharacter(std::string_view text) {
 
 }  // namespace
 
+const MemberRecord* InterfaceRecord::Find(std::string_view memberName) const {
+    const auto found = std::ranges::find(members, memberName, &MemberRecord::name);
+    return found == members.end() ? nullptr : &*found;
+}
+
 std::string FirstField(std::string_view reply) {
     std::string text(reply);
     std::erase(text, '"');
@@ -146,6 +151,10 @@ std::string Call::Fill(std::string_view text) const {
         return parameter.direction == Direction::In && !parameter.timeout;
     };
     for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
+        if (member.numberSource == NumberSource::Name && values.empty()) {
+            values.emplace_back(QuotedText(static_cast<CRepCap&>(node).GetRepCapInstanceName()));
+            continue;
+        }
         const bool inHeader = at > 0 && text[at - 1] != ' ' && text[at - 1] != ',';
         if (member.numberSource != NumberSource::None && inHeader && text[at + 1] == 'd') {
             values.emplace_back(OwnNumber());
@@ -190,9 +199,8 @@ HRESULT Call::SendQuery() const {
 }
 
 HRESULT Call::Invoke(std::string_view name, std::initializer_list<Argument> arguments) const {
-    for (const MemberRecord& other : member.interface->members)
-        if (other.name == name) return RunMember(node, other, arguments.begin());
-    return E_NOTIMPL;
+    const MemberRecord* other = member.interface->Find(name);
+    return other ? RunMember(node, *other, arguments.begin()) : E_NOTIMPL;
 }
 
 HRESULT Call::InvalidValue(size_t argument) const {

@@ -48,6 +48,7 @@ public:
         return *static_cast<T*>(arguments_[i].out);
     }
     const Argument& Raw(size_t i) const { return arguments_[i]; }
+    const Argument* Arguments() const { return arguments_; }
     /// A property's value is its last argument; selectors come before it.
     size_t ValueIndex() const { return member.parameters.size() - 1; }
     /// Puts a value of the description into an out argument.
@@ -75,6 +76,11 @@ public:
     /// the radio device, the trace); every other conversion takes the next argument, or the next piece of a
     /// keyword that has several. An enum value without a keyword ends the call where the description says so.
     std::string Fill(std::string_view text) const;
+    /// Takes another text of the description in place of the member's own.
+    void Replace(std::string_view text) { command_ = Fill(text); }
+    /// An argument as it goes into a command, where "%d" makes a whole number of a real. What no command may
+    /// hold ends the call.
+    std::string ArgumentText(size_t i, char conversion = 's') const;
 
     /// Sends the member's command with the member's own settings for status poll, time-out and device clear.
     HRESULT Send() const;
@@ -95,7 +101,6 @@ public:
 private:
     friend HRESULT RunMember(CObjectModelNode&, const MemberRecord&, const Argument*) noexcept;
 
-    std::string ArgumentText(size_t i, char conversion) const;
     int32_t OwnNumber() const;
 
     const Argument* arguments_;

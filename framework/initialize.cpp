@@ -11,9 +11,7 @@ namespace {
 
 const MemberRecord* FindMember(std::string_view interface, std::string_view name) {
     for (const FacetEntry* facet : ThisDeliverable().interfaces)
-        if (facet->interface->name == interface)
-            for (const MemberRecord& member : facet->interface->members)
-                if (member.name == name) return &member;
+        if (facet->interface->name == interface) return facet->interface->Find(name);
     return nullptr;
 }
 

@@ -53,10 +53,11 @@ enum class Kind : uint8_t { Get, Put, Method, Child, Count, Item, Name };
 
 /// How a reply becomes a value.
 enum class Reading : uint8_t {
-    Strict,   ///< of a boolean: "1" or "0", anything else is an unexpected response
-    NonZero,  ///< of a boolean: any number but 0 is true
-    One,      ///< of a boolean: exactly 1 is true
-    Number,   ///< of an enum: the value whose keyword is the same number
+    Strict,    ///< of a boolean: "1" or "0", anything else is an unexpected response
+    NonZero,   ///< of a boolean: any number but 0 is true
+    One,       ///< of a boolean: exactly 1 is true
+    Number,    ///< of an enum: the value whose keyword is the same number
+    Unquoted,  ///< of a text: without the quotes in it
 };
 
 /// A value that a member refuses before anything is sent, with what the message says of it.
@@ -76,6 +77,7 @@ enum class NumberSource : uint8_t {
     Root,   ///< a number that the root keeps, such as an active marker
     Item,   ///< the number that the instrument knows the item by
     Place,  ///< the item's place, counted from 0
+    Name,   ///< the item's name
 };
 
 struct InterfaceRecord;
@@ -90,6 +92,8 @@ struct MemberRecord {
     CModelBasedMap<std::string_view> command;  ///< with a conversion for every value that goes into it
     Body body;
 
+    Body need = nullptr;                        ///< has to succeed before the body runs
+    const InterfaceRecord* forwards = nullptr;  ///< whose member of the same name does the work
     bool needsConnection = true;     ///< tests the connection and makes the personality the active one
     std::string_view cacheKey = {};  ///< not empty: simulation answers from the cache
     CModelBasedMap<Constant> simulated = {};
@@ -102,8 +106,8 @@ struct MemberRecord {
     int32_t timeoutBelow = 0;  ///< not 0: `timeout` holds only where the session's is below this
     Reading reading = Reading::Strict;
     NumberSource numberSource = NumberSource::None;
-    uint8_t number = 0;  ///< which of the root's numbers
-    const struct ItemClassRecord* items = nullptr;
+    uint8_t number = 0;                             ///< which of the root's numbers
+    const struct ItemClassRecord* items = nullptr;  ///< of the collection that the member belongs to
     const InterfaceRecord* child = nullptr;
     std::span<const RefusedValue> refused = {};
     std::span<const CEnumCommand> keywords = {};  ///< of the value, before those of its enum
@@ -115,6 +119,9 @@ struct InterfaceRecord {
     const GUID& iid;
     const InterfaceRecord* base;
     std::span<const MemberRecord> members;
+
+    /// Null when it has none of this name.
+    const MemberRecord* Find(std::string_view memberName) const;
 };
 
 class CObjectModelNode;

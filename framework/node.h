@@ -98,6 +98,7 @@ public:
     const std::string& GetRepCapInstanceName() const { return name_; }
     /// 0-based, in the order of the class's names.
     int32_t Position() const { return position_; }
+    void MoveUp() { --position_; }
     /// The number that the instrument knows the item by.
     int32_t InstrumentNumber() const { return number_; }
 
@@ -106,7 +107,7 @@ public:
 
 private:
     const std::string name_;
-    const int32_t position_;
+    std::atomic<int32_t> position_;
     const int32_t number_;
 
     // The first reference is the root's own. An item keeps the root alive only while a client holds the item.

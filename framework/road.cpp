@@ -134,6 +134,9 @@ HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argu
     const bool simulating = call.Simulating();
     if (simulating && !member.cacheKey.empty()) return Simulate(call);
 
+    if (member.need)
+        if (const HRESULT hr = member.need(call); FAILED(hr)) return hr;
+
     const std::string_view* text = member.command.FindModelEntry(call.Family());
     if (text && !simulating) call.command_ = call.Fill(*text);
     const CommandScope command(node.IO(), member.ownCommand ? std::string() : call.command_);

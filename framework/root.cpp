@@ -1,5 +1,6 @@
 #include "framework/root.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "framework/deliverable.h"
@@ -146,11 +147,24 @@ HRESULT CObjectModelRootNodeBase::InitializeNode() {
     for (const ItemClassRecord* itemClass : ThisDeliverable().itemClasses) {
         std::vector<ItemName> names(itemClass->names.begin(), itemClass->names.end());
         if (const HRESULT hr = GetRepCapNames(*itemClass, names); FAILED(hr)) return hr;
-        std::vector<CRepCap*>& items = items_[itemClass];
-        for (const ItemName& name : names)
-            items.push_back(new CRepCap(*this, *itemClass, name, static_cast<int32_t>(items.size())));
+        items_[itemClass];  // a class may have no items
+        for (const ItemName& name : names) AddItem(*itemClass, name);
     }
     return S_OK;
+}
+
+void CObjectModelRootNodeBase::AddItem(const ItemClassRecord& itemClass, const ItemName& name) {
+    std::vector<CRepCap*>& items = items_[&itemClass];
+    items.reserve(items.size() + 1);  // so that nothing fails once the item is there
+    items.push_back(new CRepCap(*this, itemClass, name, static_cast<int32_t>(items.size())));
+}
+
+void CObjectModelRootNodeBase::RemoveItem(const ItemClassRecord& itemClass, CRepCap* item) {
+    std::vector<CRepCap*>& items = items_[&itemClass];
+    for (auto next = items.erase(std::ranges::find(items, item)); next != items.end(); ++next)
+        (*next)->MoveUp();
+    item->Detach();
+    item->Release();
 }
 
 void CObjectModelRootNodeBase::ReleaseChildObjects() {

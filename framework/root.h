@@ -111,6 +111,10 @@ public:
     virtual HRESULT GetRepCapNames(const ItemClassRecord&, std::vector<ItemName>&) { return S_OK; }
     /// In the order of the names; empty before Initialize.
     const std::vector<CRepCap*>& Items(const ItemClassRecord& itemClass) const;
+    /// After the others. The caller holds the root's lock.
+    void AddItem(const ItemClassRecord& itemClass, const ItemName& name);
+    /// Those behind it move up; a client that holds it finds it cut off.
+    void RemoveItem(const ItemClassRecord& itemClass, CRepCap* item);
     /// By virtual or physical name, without regard to case and surrounding blanks; null when there is none.
     CRepCap* FindItem(const ItemClassRecord& itemClass, std::string_view name) const;
 

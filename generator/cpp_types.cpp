@@ -1,5 +1,7 @@
 #include "generator/cpp_types.h"
 
+#include <cstdio>
+
 namespace generator {
 
 std::string ConstantName(const Enum& enumeration, const EnumValue& value) {
@@ -50,6 +52,16 @@ std::string Quoted(const std::string& text) {
         quoted += c;
     }
     return quoted + "\"";
+}
+
+std::string GuidLiteral(const GUID& guid) {
+    char text[120];
+    const auto& d = guid.Data4;
+    std::snprintf(
+        text, sizeof text,
+        "{0x%08X, 0x%04X, 0x%04X, {0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X}}",
+        guid.Data1, guid.Data2, guid.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
+    return text;
 }
 
 std::string FamilyMask(const std::vector<std::string>& families) {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "generator/module.h"
+#include "platform/guid.h"
 
 namespace generator {
 
@@ -16,6 +17,7 @@ std::string ParameterList(const Resolved& module, const Signature& signature);
 std::string RecordType(const Resolved& module, const TypeName& type);
 /// A C++ string literal.
 std::string Quoted(const std::string& text);
+std::string GuidLiteral(const GUID& guid);
 std::string FamilyMask(const std::vector<std::string>& families);
 
 }  // namespace generator

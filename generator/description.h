@@ -70,8 +70,9 @@ struct Accessor {
     std::optional<std::vector<std::string>> families;
     Cases simulated;
     std::string reading;
+    std::string need;  ///< the function that has to succeed before the member does its work
     std::string body, driverOperation;
-    std::string forward;  ///< the member of an outside interface that does the work
+    std::string forward;  ///< the member of another interface that does the work
     std::vector<Cases> constants;
     std::vector<Refusal> refusals;
     std::vector<OwnKeyword> keywords;
@@ -89,6 +90,7 @@ struct Member {
     int slot = 0;  ///< place in the table of an outside interface, the getter's for a property
     std::string help;
     std::string name;
+    std::string tracedName;  ///< in traces and messages, where that is another
     TypeName type;
     std::vector<Parameter> parameters;  ///< of a method, or the selectors of a property
     std::string target;                 ///< the child's interface, or the item class of a collection
@@ -127,7 +129,8 @@ struct Interface {
     std::string number;  ///< the root's number that its commands carry, or "item"
     bool own = false, checked = false, unchecked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
-    std::string forwards;   ///< the outside interface whose members of the same names do the work
+    std::string forwards;   ///< the interface whose members of the same names do the work
+    std::string need;       ///< of every member that has none of its own
     std::string cName;      ///< what its C functions have in place of its name
     std::vector<Member> members;
 };
@@ -142,6 +145,7 @@ struct ItemClass {
     Place place;
     std::string name;
     std::vector<std::string> interfaces;
+    std::vector<std::string> categories;  ///< component categories that the class is registered under
     std::vector<ItemName> names;
 };
 

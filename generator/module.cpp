@@ -31,6 +31,10 @@ const std::string& NumberName(const Interface& interface, const Accessor& access
     return accessor.number.empty() ? interface.number : accessor.number;
 }
 
+const std::string& NeedOf(const Interface& interface, const Accessor& accessor) {
+    return accessor.need.empty() ? interface.need : accessor.need;
+}
+
 const EnumValue* FindValue(const Enum& enumeration, const std::string& name) {
     const auto found = std::find_if(enumeration.values.begin(), enumeration.values.end(),
                                     [&](const EnumValue& value) { return value.name == name; });
@@ -120,7 +124,9 @@ std::vector<Signature> Resolved::Signatures(const Interface& interface) const {
         std::vector<Parameter> parameters = member.parameters;
         const auto add = [&](const char* prefix, const Accessor& accessor, Signature::Kind kind) {
             const int slot = member.slot + (kind == Signature::Kind::Put && member.Readable());
-            signatures.push_back({prefix + member.name, parameters, &accessor, &member, kind, slot});
+            const std::string& traced = member.tracedName.empty() ? member.name : member.tracedName;
+            signatures.push_back(
+                {prefix + member.name, parameters, &accessor, &member, kind, slot, prefix + traced});
         };
         switch (member.kind) {
             case Member::Kind::Method: add("", member.get, Signature::Kind::Method); break;
@@ -160,6 +166,22 @@ size_t Resolved::PlacesOf(const Parameter& parameter) const {
     return 1 + static_cast<size_t>(std::count(keyword.begin(), keyword.end(), ' '));
 }
 
+size_t Resolved::PlacesOf(const Signature& signature) const {
+    size_t places = 0;
+    for (const Parameter& parameter : signature.parameters)
+        if (parameter.direction == Parameter::Direction::In && !parameter.timeout)
+            places += PlacesOf(parameter);
+    return places;
+}
+
+bool Resolved::NamesItem(const Interface& interface, const Signature& signature) const {
+    const Accessor& accessor = *signature.accessor;
+    return IsOnItem(interface) && accessor.wholeCommand && NumberName(interface, accessor).empty() &&
+           std::any_of(accessor.command.begin(), accessor.command.end(), [&](const Case& command) {
+               return Conversions(command.value.text).size() == PlacesOf(signature) + 1;
+           });
+}
+
 void Resolved::Check(const Interface& interface, const std::set<std::string>& bodies) const {
     if (!interface.base.empty() && interface.base != "IUnknown" && !FindInterface(interface.base))
         throw Mistake{interface.place, "there is no interface " + interface.base};
@@ -186,6 +208,18 @@ void Resolved::CheckSlots(const std::vector<Signature>& signatures) const {
     }
 }
 
+void Resolved::CheckForwarding(const Interface& interface, const Signature& signature) const {
+    const auto fail = [&](const std::string& reason) { throw Mistake{signature.member->place, reason}; };
+    const Interface* other = FindInterface(interface.forwards);
+    const std::vector<Signature> members = Signatures(*other);
+    const auto found = std::find_if(members.begin(), members.end(), [&](const Signature& member) {
+        return member.tracedName == signature.tracedName;
+    });
+    if (found == members.end()) fail(other->name + " has no " + signature.tracedName);
+    if (found->parameters.size() != signature.parameters.size())
+        fail(other->name + "." + signature.tracedName + " has other parameters");
+}
+
 void Resolved::CheckAccessor(const Interface& interface, const Signature& signature,
                              const std::set<std::string>& bodies) const {
     const Member& member = *signature.member;
@@ -202,7 +236,9 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
     const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
                             member.kind == Member::Kind::Name;
     if (collection && !FindItemClass(member.target)) fail("there is no class " + member.target);
-    if (!accessor.body.empty() && !bodies.count(accessor.body)) fail("there is no body " + accessor.body);
+    for (const std::string& function : {accessor.body, NeedOf(interface, accessor)})
+        if (!function.empty() && !bodies.count(function)) fail("there is no body " + function);
+    if (ForwardsInside(interface, accessor)) CheckForwarding(interface, signature);
     if (accessor.command.empty() && accessor.body.empty() && accessor.driverOperation.empty() &&
         accessor.forward.empty() && (member.IsProperty() || member.kind == Member::Kind::Method))
         fail("it has neither a command nor a body");
@@ -222,10 +258,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
             simulated.value.text != "false")
             checkValue(signature.parameters.size() - 1, simulated.value.text);
 
-    size_t places = 0;
-    for (const Parameter& parameter : signature.parameters)
-        if (parameter.direction == Parameter::Direction::In && !parameter.timeout)
-            places += PlacesOf(parameter);
+    const size_t places = PlacesOf(signature) + NamesItem(interface, signature);
     for (const Case& command : accessor.command) {
         if (!accessor.wholeCommand) continue;
         size_t needed = 0;

@@ -16,7 +16,8 @@ struct Signature {
     const Accessor* accessor;
     const Member* member;
     enum class Kind { Get, Put, Method, Child, Count, Item, Name } kind;
-    int slot;  ///< of an outside interface
+    int slot;                ///< of an outside interface
+    std::string tracedName;  ///< "get_Count" in traces and messages
 };
 
 /// All descriptions of a deliverable with their names resolved. Construction reports every kind of mistake
@@ -43,6 +44,13 @@ public:
 
     /// The members in the order of the interface's table, each accessor on its own.
     std::vector<Signature> Signatures(const Interface& interface) const;
+    /// Whether the command begins with the name of the item that is called: it has one conversion more than
+    /// there are arguments.
+    bool NamesItem(const Interface& interface, const Signature& signature) const;
+    /// Whether another interface of the same object does the work, not an outside one.
+    bool ForwardsInside(const Interface& interface, const Accessor& accessor) const {
+        return !accessor.forward.empty() && FindInterface(interface.forwards);
+    }
 
     /// The names of the root's numbers; a member's number is its place here.
     const std::vector<std::string>& Numbers() const { return numbers_; }
@@ -57,8 +65,10 @@ private:
     void AddNumber(const std::string& name);
     /// How many conversions of a command the argument fills: a keyword of two pieces fills two.
     size_t PlacesOf(const Parameter& parameter) const;
+    size_t PlacesOf(const Signature& signature) const;
     void Check(const Interface& interface, const std::set<std::string>& bodies) const;
     void CheckSlots(const std::vector<Signature>& signatures) const;
+    void CheckForwarding(const Interface& interface, const Signature& signature) const;
     void CheckAccessor(const Interface& interface, const Signature& signature,
                        const std::set<std::string>& bodies) const;
 
@@ -80,6 +90,8 @@ std::vector<size_t> Conversions(const std::string& text);
 const std::string& NumberName(const Interface& interface, const Accessor& accessor);
 /// Null when the enum has no such value.
 const EnumValue* FindValue(const Enum& enumeration, const std::string& name);
+/// The function that has to succeed before the member does its work; empty when there is none.
+const std::string& NeedOf(const Interface& interface, const Accessor& accessor);
 /// The argument that a refusal is about: the one named in its message, or else the value.
 size_t RefusedArgument(const Signature& signature, const Refusal& refusal);
 /// Whether the conversion stands inside the command's header and so takes the member's number.

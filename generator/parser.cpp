@@ -61,9 +61,9 @@ private:
             token.kind = Token::Kind::Help;
             token.text = text_.substr(start, end - start);
             at_ = end;
-        } else if (c == '"') {
+        } else if (c == '"' || c == '\'') {
             token.kind = Token::Kind::Text;
-            token.text = QuotedText();
+            token.text = QuotedText(c);
         } else if (std::isalpha(static_cast<unsigned char>(c)) || c == '_') {
             token.kind = Token::Kind::Word;
             token.text =
@@ -79,14 +79,14 @@ private:
         return token;
     }
 
-    std::string QuotedText() {
+    std::string QuotedText(char quote) {
         std::string value;
-        for (++at_; at_ < text_.size() && text_[at_] != '"'; ++at_) {
+        for (++at_; at_ < text_.size() && text_[at_] != quote; ++at_) {
             if (text_[at_] == '\n') break;
             if (text_[at_] == '\\' && at_ + 1 < text_.size()) ++at_;
             value += text_[at_];
         }
-        if (at_ >= text_.size() || text_[at_] != '"')
+        if (at_ >= text_.size() || text_[at_] != quote)
             throw Mistake{{path_, line_}, "the text has no closing quote"};
         ++at_;
         return value;
@@ -228,10 +228,11 @@ private:
     }
 
     ItemClass ReadItemClass() {
-        ItemClass result{Here(), Word("the class's name"), {}, {}};
+        ItemClass result{Here(), Word("the class's name"), {}, {}, {}};
         Expect(":");
         do result.interfaces.push_back(Word("an interface"));
         while (Accept(","));
+        while (Accept("category")) result.categories.push_back(Text("the category's GUID"));
         if (!Accept("{")) return result;
         for (int32_t number = 0; !Accept("}"); ++number) {
             const Token name = Take();
@@ -265,14 +266,13 @@ private:
             } else if (word.text == "driver") {
                 result.byDriver = true;
             } else if (word.text == "forwards") {
-                result.forwards = Word("an outside interface");
+                result.forwards = Word("an interface");
+            } else if (word.text == "needs") {
+                result.need = Word("the function that checks it");
             } else if (word.text == "c") {
                 result.cName = Word("the interface's name in C functions");
             } else {
-                Fail(word,
-                     "expected on, numbered by, own, checked, unchecked, nopoll, driver, forwards, c or {, "
-                     "not " +
-                         word.text);
+                Fail(word, "an interface has no option " + word.text);
             }
         }
         while (!Accept("}")) result.members.push_back(ReadMember(result));
@@ -359,7 +359,7 @@ private:
         return member;
     }
 
-    /// To the driver or to an outside interface, where the member has nothing of its own.
+    /// To the driver or to another interface, where the member has nothing of its own.
     static void LeaveToOthers(const Interface& interface, Accessor& accessor, const std::string& name) {
         if (!accessor.command.empty() || !accessor.body.empty() || !accessor.driverOperation.empty()) return;
         if (!interface.forwards.empty()) accessor.forward = interface.forwards + "::" + name;
@@ -396,6 +396,8 @@ private:
                 while (Accept(","));
             } else if (word.text == "preset") {
                 member.preset = Number("the value before the call");
+            } else if (word.text == "traced") {
+                member.tracedName = Word("the name in traces");
             } else {
                 const Setting setting = ReadSetting(word);
                 for (Accessor* accessor : accessors) setting(*accessor);
@@ -420,7 +422,7 @@ private:
             return [=](Accessor& a) { a.firstArgument = argument; };
         }
         if (name == "read") {
-            const std::string reading = Word("strict, nonzero, one or number");
+            const std::string reading = Word("strict, nonzero, one, number or unquoted");
             return [=](Accessor& a) { a.reading = reading; };
         }
         if (name == "timeout") {
@@ -440,6 +442,10 @@ private:
             const std::string value = EnumValueName();
             const OwnKeyword keyword{value, ReadCases()};
             return [=](Accessor& a) { a.keywords.push_back(keyword); };
+        }
+        if (name == "needs") {
+            const std::string check = Word("the function that checks it");
+            return [=](Accessor& a) { a.need = check; };
         }
         if (name == "body") {
             const std::string body = Word("the body's name");

@@ -5,21 +5,10 @@
 
 #include "generator/cpp_types.h"
 #include "generator/writer.h"
-#include "platform/guid.h"
 
 namespace generator {
 
 namespace {
-
-std::string GuidLiteral(const GUID& guid) {
-    char text[120];
-    const auto& d = guid.Data4;
-    std::snprintf(
-        text, sizeof text,
-        "{0x%08X, 0x%04X, 0x%04X, {0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X, 0x%02X}}",
-        guid.Data1, guid.Data2, guid.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
-    return text;
-}
 
 void WriteHelp(std::ostream& out, const std::string& help, const char* indent) {
     if (!help.empty()) out << indent << "/// " << help << "\n";

@@ -128,15 +128,19 @@ private:
         const std::string keywords = OwnKeywords(accessor, enumeration);
 
         std::ostringstream record;
-        record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.name)
+        record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.tracedName)
                << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)]
                << ", .parameters = " << parameters << ", .validator = {"
                << FamilyMask(FamiliesOf(interface, signature)) << "}, .command = " << commands
                << ", .body = " << BodyOf(signature);
+        const std::string& need = NeedOf(interface, accessor);
+        if (!need.empty()) record << ", .need = " << need;
+        const bool forwarded = module_.ForwardsInside(interface, accessor);
+        if (forwarded) record << ", .forwards = &" << interface.forwards << "Record";
         const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
         if (!accessor.connected.value_or(!open)) record << ", .needsConnection = false";
-        if (property && !accessor.noSimulation && !module_.IsOutside())
-            record << ", .cacheKey = " << Quoted(interface.name + "." + member.name);
+        if (property && !accessor.noSimulation && !forwarded && !module_.IsOutside())
+            record << ", .cacheKey = " << Quoted(interface.name + "." + signature.tracedName.substr(4));
         if (simulated != "{}") record << ", .simulated = " << simulated;
         const bool own = IsOwn(interface, accessor);
         if (own) record << ", .ownCommand = true";
@@ -149,14 +153,16 @@ private:
         if (!accessor.timeoutBelow.empty()) record << ", .timeoutBelow = " << accessor.timeoutBelow;
         record << ", .reading = Reading::" << ReadingOf(accessor, own);
         const std::string& number = NumberName(interface, accessor);
-        if (number == "item")
+        if (module_.NamesItem(interface, signature))
+            record << ", .numberSource = NumberSource::Name";
+        else if (number == "item")
             record << ", .numberSource = NumberSource::Item";
         else if (number == "place")
             record << ", .numberSource = NumberSource::Place";
         else if (!number.empty())
             record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
-        if (!member.target.empty() && signature.kind != Kind::Child && !module_.IsOutside())
-            record << ", .items = &" << member.target << "Class";
+        const std::string items = module_.IsOutside() ? "" : ItemsOf(interface);
+        if (!items.empty()) record << ", .items = &" << items << "Class";
         if (signature.kind == Kind::Child && module_.FindInterface(member.target))
             record << ", .child = &" << member.target << "Record";
         if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
@@ -204,6 +210,13 @@ private:
         return Array("CEnumCommand", rows, [&](const std::string& row) { out_ << row; });
     }
 
+    /// The class of a collection's items.
+    static std::string ItemsOf(const Interface& interface) {
+        for (const Member& member : interface.members)
+            if (member.kind >= Member::Kind::Count) return member.target;
+        return "";
+    }
+
     static std::string Suffix(const Signature& signature) {
         const Accessor& accessor = *signature.accessor;
         const std::string& first = accessor.firstArgument;
@@ -236,6 +249,7 @@ private:
     static std::string ReadingOf(const Accessor& accessor, bool own) {
         if (accessor.reading == "number") return "Number";
         if (accessor.reading == "nonzero") return "NonZero";
+        if (accessor.reading == "unquoted") return "Unquoted";
         if (accessor.reading == "one" || (own && accessor.reading.empty())) return "One";
         return "Strict";
     }
@@ -248,6 +262,7 @@ private:
         if (!accessor.driverOperation.empty())
             return "CallDriver<&" + module_.Name() + "::" + accessor.driverOperation + ">";
         if (!accessor.body.empty()) return accessor.body;
+        if (module_.ForwardsInside(interface, accessor)) return "CallForwarded";
         if (!accessor.forward.empty())
             return (accessor.optional ? "ForwardOptional<&" : "Forward<&") + accessor.forward +
                    (accessor.firstArgument.empty() ? "" : ", " + accessor.firstArgument) + ">";
@@ -287,8 +302,13 @@ private:
         const std::string names = Array("ItemName", itemClass.names, [&](const ItemName& name) {
             out_ << "{" << Quoted(name.name) << ", " << name.number << "}";
         });
+        const std::string categories = Array("GUID", itemClass.categories, [&](const std::string& text) {
+            GUID category;
+            if (!GuidFromText(text, category)) throw Mistake{itemClass.place, text + " is no GUID"};
+            out_ << GuidLiteral(category);
+        });
         out_ << "constinit const ItemClassRecord " << itemClass.name << "Class{" << Quoted(itemClass.name)
-             << ", " << facets << ", " << names << "};\n\n";
+             << ", " << facets << ", " << names << ", " << categories << "};\n\n";
     }
 
     const Resolved& module_;
