@@ -132,7 +132,7 @@ private:
                << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)]
                << ", .parameters = " << parameters << ", .validator = {"
                << FamilyMask(FamiliesOf(interface, signature)) << "}, .command = " << commands
-               << ", .body = " << BodyOf(signature);
+               << ", .body = " << BodyOf(interface, signature);
         const std::string& need = NeedOf(interface, accessor);
         if (!need.empty()) record << ", .need = " << need;
         const bool forwarded = module_.ForwardsInside(interface, accessor);
@@ -254,7 +254,7 @@ private:
         return "Strict";
     }
 
-    std::string BodyOf(const Signature& signature) const {
+    std::string BodyOf(const Interface& interface, const Signature& signature) const {
         static const char* const bodies[] = {"QueryValue", "WriteValue", "SendCommand", "GetChild",
                                              "CountItems", "GetItem",    "GetItemName"};
         const Accessor& accessor = *signature.accessor;

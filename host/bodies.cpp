@@ -46,7 +46,7 @@ HRESULT AnswerConstant(Call& call) {
 HRESULT NotSupported(Call& call) {
     const Message message =
         call.member.kind == Kind::Method ? Message::MethodNotSupported : Message::PropertyNotSupported;
-    return call.Errors().ReportError(message, {call.member.name});
+    return call.Errors().ReportError(message, {call.Text(0).empty() ? call.member.name : call.Text(0)});
 }
 
 HRESULT QueryCommandCalibrationAuto(Call& call) {

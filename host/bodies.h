@@ -16,7 +16,8 @@ HRESULT UseStateRegister(Call& call);
 HRESULT CallInTurn(Call& call);
 /// Answers with the constant.
 HRESULT AnswerConstant(Call& call);
-/// The instruments have nothing behind this member of an IVI class.
+/// The instruments have nothing behind this member of an IVI class. Constant: what the message calls it,
+/// where that is not its name.
 HRESULT NotSupported(Call& call);
 
 HRESULT QueryCommandCalibrationAuto(Call& call);

@@ -17,6 +17,7 @@ void InstallDrivers() {
 
 void MakeModel(Analyzer& analyzer, std::string_view model) {
     analyzer.Answer("*IDN?", "Tarvik Technologies," + std::string(model) + ",MY00000001,A.01.02");
+    analyzer.Answer("*OPT?", model == kTrb ? "B25,QZT" : "B25");
     analyzer.Answer("INST:SEL?", "SA");
     analyzer.Answer("INST:CAT?", "\"SA 1,BASIC 8,WCDMA 9,EDGEGSM 13\"");
 }

@@ -16,7 +16,7 @@
 inline constexpr std::string_view kHvk = "K2359T";
 inline constexpr std::string_view kJwn = "K2319V";
 inline constexpr std::string_view kZcu = "K2307T";
-inline constexpr std::string_view kTrb = "R6140W";
+inline constexpr std::string_view kTrb = "R6140W";  // with the LXI option
 
 /// Once for the whole program, in a state directory of its own.
 void InstallDrivers();

@@ -236,6 +236,9 @@ TEST(CAttributes, AreAllThere) {
         }
         return counts;
     };
+    EXPECT_EQ(count(1050000), (Counts{7, 0, 6, 12})) << "every IVI driver";
+    EXPECT_EQ(count(1150000), (Counts{15, 2, 13, 10})) << "host";
+    EXPECT_EQ(count(1950000), (Counts{7, 4, 4, 5})) << "LXI";
     EXPECT_EQ(count(1180000), (Counts{313, 203, 168, 12})) << "W-CDMA";
     EXPECT_EQ(count(1230000), (Counts{243, 219, 157, 13})) << "EDGE/GSM";
     EXPECT_EQ(count(1160000), (Counts{143, 113, 97, 7})) << "SA";

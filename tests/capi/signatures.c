@@ -60,3 +60,15 @@ ViStatus (*const statusSetRegister)(ViSession, ViInt32, ViInt32, ViInt32) = Mvr_
 ViStatus (*const calibrate)(ViSession) = Mvr_Calibrate;
 ViStatus (*const print)(ViSession) = Mvr_Print;
 ViStatus (*const reset)(ViSession) = Mvr_reset;
+
+ViStatus (*const configureEvent)(ViSession, ViConstString, ViInt32, ViConstString, ViConstString,
+                                 ViInt32) = Mvr_IviLxiSync_ConfigureEvent;
+ViStatus (*const getNextEventLogEntry)(ViSession, ViInt32, ViChar[]) = Mvr_IviLxiSync_GetNextEventLogEntry;
+ViStatus (*const eventLogGetEntry)(ViSession, ViInt32, ViInt32, ViChar[]) = Mvr_EventLogGetEntry;
+ViStatus (*const getStatusEventEnabled)(ViSession, ViConstString, ViInt32,
+                                        ViReal64*) = Mvr_Get_EventGetStatusEventEnabled;
+ViStatus (*const setStatusEventEnabled)(ViSession, ViConstString, ViInt32,
+                                        ViReal64) = Mvr_Set_EventSetStatusEventEnabled;
+ViStatus (*const triggerAlarmGetDateTime)(ViSession, ViConstString, ViInt32, ViChar[], ViInt32,
+                                          ViChar[]) = Mvr_TriggerAlarmGetDateTime;
+ViStatus (*const getStateTriggerName)(ViSession, ViInt32, ViInt32, ViChar[]) = Mvr_GetStateTriggerName;

@@ -1,0 +1,218 @@
+#include "host/lxi.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "framework/bodies.h"
+#include "host/bodies.h"
+#include "host/mervon.h"
+#include "host/messages.h"
+
+namespace mervon {
+
+namespace {
+
+constexpr std::string_view kNoWiredBus = "not supported for LXI0-7";
+
+const CRepCap& Item(const Call& call) {
+    return static_cast<const CRepCap&>(call.node);
+}
+
+// ---- Collections
+
+/// LAN0 to LAN7 are there from the start; LXI0 to LXI7 are the lines of the wired trigger bus.
+bool IsReserved(std::string_view name) {
+    const bool named = name.size() == 4 && name[3] >= '0' && name[3] <= '7';
+    return named &&
+           (EqualIgnoringCase(name.substr(0, 3), "LAN") || EqualIgnoringCase(name.substr(0, 3), "LXI"));
+}
+
+std::vector<CRepCap*> AddedItems(const Call& call) {
+    const std::vector<CRepCap*>& items = call.Root().Items(*call.member.items);
+    return {items.begin() + static_cast<ptrdiff_t>(call.member.items->names.size()), items.end()};
+}
+
+CRepCap* FindAdded(const Call& call, std::string_view name) {
+    for (CRepCap* item : AddedItems(call))
+        if (EqualIgnoringCase(item->GetRepCapInstanceName(), name)) return item;
+    return nullptr;
+}
+
+}  // namespace
+
+// ---- What a member may need
+
+HRESULT LxiOption(Call& call) {
+    if (static_cast<Mervon&>(call.Root()).LxiOptionPresent()) return S_OK;
+    return call.Errors().ReportError(Message::ModelNotSupported,
+                                     {"Option QZT required for LXI functionality"});
+}
+
+HRESULT ConfigurableEvent(Call& call) {
+    if (const HRESULT hr = LxiOption(call); FAILED(hr)) return hr;
+    if (Item(call).GetRepCapInstanceName().starts_with("LAN")) return S_OK;
+    const bool isMethod = call.member.kind == Kind::Method;
+    return call.Errors().ReportError(kEventMethodNotSupported,
+                                     {isMethod ? call.member.name : call.member.name.substr(4)});
+}
+
+HRESULT NetworkSource(Call& call) {
+    if (const HRESULT hr = LxiOption(call); FAILED(hr)) return hr;
+    const std::string name = call.In<std::string>(0);
+    if (name.size() != 4 || !name.starts_with("LXI")) return S_OK;
+    return call.Errors().ReportInvalidValueError(call.member.name, kNoWiredBus, name);
+}
+
+// ---- Collections
+
+HRESULT AddItem(Call& call) {
+    const std::string name = call.In<std::string>(0);
+    if (IsReserved(name) || FindAdded(call, name)) return call.Errors().ReportError(kLxiEventSourceExists);
+    const HRESULT hr = SendCommand(call);
+    if (SUCCEEDED(hr)) call.Root().AddItem(*call.member.items, {name, 0});
+    return hr;
+}
+
+HRESULT RemoveItem(Call& call) {
+    const std::string name = call.Root().GetPhysicalName(call.In<std::string>(0));
+    if (IsReserved(name)) return call.Errors().ReportError(kLxiCantRemoveReservedRepeatedCapability);
+    if (const HRESULT hr = SendCommand(call); FAILED(hr)) return hr;
+    CRepCap* item = FindAdded(call, name);
+    if (!item) return call.Errors().ReportError(kLxiEventSourceDoesNotExist);
+    call.Root().RemoveItem(*call.member.items, item);
+    return S_OK;
+}
+
+HRESULT RemoveAddedItems(Call& call) {
+    const HRESULT hr = SendCommand(call);
+    if (SUCCEEDED(hr))
+        for (CRepCap* item : AddedItems(call)) call.Root().RemoveItem(*call.member.items, item);
+    return hr;
+}
+
+HRESULT DisableAllAlarms(Call& call) {
+    HRESULT hr = SendCommand(call);
+    if (FAILED(hr)) return hr;
+    for (CRepCap* item : call.Root().Items(*call.member.items)) {
+        ComPtr<IMervonTriggerAlarm> alarm;
+        item->QueryInterface(IMervonTriggerAlarm::Iid, alarm.OutVoid());
+        hr = alarm->put_Enabled(VARIANT_FALSE);
+    }
+    return hr;
+}
+
+// ---- Items
+
+HRESULT ConfigureItem(Call& call) {
+    return call.Simulating() ? CallInTurn(call) : call.Send();
+}
+
+HRESULT ConfigureEvent(Call& call) {
+    if (call.Simulating()) return CallInTurn(call);
+    enum { DriveMode, Source, DestinationPath, Slope };
+    const std::string_view text = *call.member.command.FindModelEntry(call.Family());
+    return call.Send(Format(text, Item(call).GetRepCapInstanceName(), call.ArgumentText(Source),
+                            call.ArgumentText(Slope), call.ArgumentText(DriveMode),
+                            call.ArgumentText(DestinationPath)));
+}
+
+HRESULT QueryStatusEventEnabled(Call& call) {
+    std::string reply;
+    const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 32);
+    call.Out<double>(1) = ParseReal(FirstField(reply)).value_or(0);
+    return hr;
+}
+
+HRESULT QueryDateTime(Call& call) {
+    if (call.Simulating()) {
+        for (size_t i : {0, 1}) call.Answer(i, {call.Text(i)});
+        return S_OK;
+    }
+    std::string reply;
+    const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 255);
+    std::erase(reply, '"');
+    std::string_view rest = reply;
+    for (size_t i : {0, 1}) {
+        rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+        const std::string_view field = rest.substr(0, rest.find(' '));
+        call.Answer(i, {field});
+        rest.remove_prefix(field.size());
+    }
+    return hr;
+}
+
+namespace {
+
+void ChooseText(Call& call) {
+    const std::string& name = Item(call).GetRepCapInstanceName();
+    if (name.size() == 4 && name.starts_with("LXI")) call.Replace(call.Text(0));
+    if (name.size() == 6 && name.starts_with("ALARM") && call.FindConstant(1)) call.Replace(call.Text(1));
+}
+
+}  // namespace
+
+HRESULT QueryBySource(Call& call) {
+    ChooseText(call);
+    return QueryValue(call);
+}
+
+HRESULT WriteBySource(Call& call) {
+    ChooseText(call);
+    return WriteValue(call);
+}
+
+// ---- Event log, clock and trigger
+
+/// However long it is.
+HRESULT QueryWholeLog(Call& call) {
+    if (call.Simulating()) return QueryValue(call);
+    std::string log;
+    const HRESULT hr = call.IO().InstrQueryCommand(&log, std::numeric_limits<int32_t>::max());
+    if (SUCCEEDED(hr)) call.Out<BSTR>(0) = Bstr(log).Detach();
+    return hr;
+}
+
+HRESULT QuerySystemTime(Call& call) {
+    HRESULT hr = S_OK;
+    for (size_t i = 0; i < 2 && SUCCEEDED(hr); ++i) {
+        if (call.Simulating())
+            call.Out<double>(i) = 0;
+        else
+            hr = call.IO().InstrQuery(call.Text(i), &call.Out<double>(i));
+    }
+    return hr;
+}
+
+HRESULT QueryMeasurementTime(Call& call) {
+    std::array<double, 5> times{};
+    if (!call.Simulating()) {
+        times.fill(NoNumber());
+        int32_t count = 0;
+        const CDriverIOManager::ExchangeScope exchange(call.IO());
+        HRESULT hr = call.SendQuery();
+        if (SUCCEEDED(hr)) hr = call.IO().FormattedReadList(std::span<double>(times), &count, ",");
+        if (FAILED(hr)) return hr;
+    }
+    for (size_t i = 0; i < times.size(); ++i) call.Out<double>(i) = times[i];
+    return S_OK;
+}
+
+/// As the clock's master or as its slave.
+HRESULT QuerySynchronized(Call& call) {
+    std::string state;
+    const HRESULT hr = call.IO().InstrQuery(call.Command(), &state, 16);
+    state = UpperCase(state);
+    call.Out<VARIANT_BOOL>(0) = state == "MAST" || state == "SLAV" ? VARIANT_TRUE : VARIANT_FALSE;
+    return hr;
+}
+
+HRESULT SelectTriggerSource(Call& call) {
+    const std::string name = UpperCase(call.ArgumentText(0));
+    const std::string_view source = Trim(name);
+    if (source.starts_with("LXI"))
+        return call.Errors().ReportInvalidValueError(call.member.name, kNoWiredBus, call.In<std::string>(0));
+    return call.Send(Format(call.Text(source.starts_with("ALARM") ? 1 : 0), source));
+}
+
+}  // namespace mervon
