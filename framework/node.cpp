@@ -27,7 +27,7 @@ public:
         for (const FacetEntry* entry : entries_)
             for (const InterfaceRecord* interface = entry->interface; interface; interface = interface->base)
                 if (interface->iid == iid) return S_OK;
-        return S_FALSE;
+        return node_.OwnInterfaceSupportsErrorInfo(iid) ? S_OK : S_FALSE;
     }
 
 private:

@@ -63,6 +63,8 @@ public:
 protected:
     /// Interfaces that no description lists, such as the late-bound control channel.
     virtual IUnknown* FindOwnInterface(const IID&) { return nullptr; }
+    /// Whether one of them leaves error objects, as all described interfaces do.
+    virtual bool OwnInterfaceSupportsErrorInfo(const IID&) { return false; }
 
 private:
     struct FacetStorage;

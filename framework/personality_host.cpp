@@ -83,10 +83,16 @@ bool IsListed(std::string_view list, std::string_view item) {
 IPersonalityHostDispatchImpl::IPersonalityHostDispatchImpl(CPersonalityHost& host)
     : NamedDispatch(host, kCallbacks) {}
 
-CPersonalityHost::CPersonalityHost(IUnknown* outer) : CDriver(outer), callbacks_(*this) {}
+CPersonalityHost::CPersonalityHost(IUnknown* outer) : CDriver(outer), callbacks_(*this), classInfo_(*this) {}
 
 IUnknown* CPersonalityHost::FindOwnInterface(const IID& iid) {
-    return iid == IDispatch::Iid ? &callbacks_ : CDriver::FindOwnInterface(iid);
+    if (iid == IDispatch::Iid) return &callbacks_;
+    if (iid == IProvideClassInfo::Iid || iid == IProvideClassInfo2::Iid) return &classInfo_;
+    return CDriver::FindOwnInterface(iid);
+}
+
+bool CPersonalityHost::OwnInterfaceSupportsErrorInfo(const IID& iid) {
+    return iid == IProvideClassInfo::Iid || iid == IProvideClassInfo2::Iid;
 }
 
 HRESULT CPersonalityHost::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOOL reset,

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "framework/class_info.h"
 #include "framework/dispatch.h"
 #include "framework/driver.h"
 #include "platform/store.h"
@@ -63,6 +64,7 @@ public:
 
 protected:
     IUnknown* FindOwnInterface(const IID& iid) override;
+    bool OwnInterfaceSupportsErrorInfo(const IID& iid) override;
 
 private:
     HRESULT DiscoverPersonalities();
@@ -82,6 +84,7 @@ private:
     HRESULT BroadcastToPersonalities(HRESULT own, std::string_view name, VARIANT_BOOL value);
 
     IPersonalityHostDispatchImpl callbacks_;
+    ClassInfo classInfo_;
     /// Guards the map alone and is never held during a call, since a personality may call back on any thread.
     std::mutex personalitiesLock_;
     std::map<std::string, PersonalityInfo, std::less<>> personalities_;

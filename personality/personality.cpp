@@ -10,10 +10,12 @@
 namespace mervon {
 
 CPersonality::CPersonality(IUnknown* outer)
-    : CObjectModelRootNodeBase(outer), control_(*this), tracer_(*this) {}
+    : CObjectModelRootNodeBase(outer), control_(*this), classInfo_(*this), tracer_(*this) {}
 
 IUnknown* CPersonality::FindOwnInterface(const IID& iid) {
-    return iid == IDispatch::Iid ? &control_ : CObjectModelRootNodeBase::FindOwnInterface(iid);
+    if (iid == IDispatch::Iid) return &control_;
+    if (iid == IProvideClassInfo::Iid) return &classInfo_;
+    return CObjectModelRootNodeBase::FindOwnInterface(iid);
 }
 
 // ---- What the host calls by name

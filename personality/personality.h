@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "framework/class_info.h"
 #include "framework/dispatch.h"
 #include "framework/root.h"
 #include "framework/tracer.h"
@@ -70,6 +71,7 @@ private:
     HRESULT InvokeHostByName(std::string_view name, std::span<const Variant> arguments = {});
 
     IPersonalityDispatchImpl control_;
+    ClassInfo classInfo_;
     CTraceUser tracer_;
     std::atomic<bool> installed_ = true;
     std::atomic<bool> selected_ = false;

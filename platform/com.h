@@ -48,6 +48,7 @@ inline constexpr HRESULT DISP_E_EXCEPTION = HResult(0x80020009);
 inline constexpr HRESULT DISP_E_OVERFLOW = HResult(0x8002000A);
 inline constexpr HRESULT DISP_E_BADINDEX = HResult(0x8002000B);
 inline constexpr HRESULT DISP_E_BADPARAMCOUNT = HResult(0x8002000E);
+inline constexpr HRESULT TYPE_E_ELEMENTNOTFOUND = HResult(0x8002802B);
 
 // ---- Interfaces -------------------------------------------------------------------------------------
 // An interface carries its own identifier as `Iid`. It has no virtual destructor and no overloads: foreign
@@ -88,7 +89,42 @@ inline constexpr uint16_t DISPATCH_METHOD = 1;
 inline constexpr uint16_t DISPATCH_PROPERTYPUT = 4;
 inline constexpr uint16_t DISPATCH_PROPERTYPUTREF = 8;
 
-struct ITypeInfo;
+enum TYPEKIND : int32_t { TKIND_INTERFACE = 3, TKIND_COCLASS = 5 };
+
+struct TYPEATTR {
+    GUID guid;
+    TYPEKIND typekind;
+    uint16_t cImplTypes;  ///< how many interfaces a class has
+};
+
+inline constexpr int32_t MEMBERID_NIL = -1;
+
+/// Describes a class by its name, its identifier and its interfaces, and an interface by the first two.
+struct ITypeInfo : IUnknown {
+    static constexpr GUID Iid = GuidFromName("ITypeInfo");
+
+    virtual HRESULT GetTypeAttr(TYPEATTR** attributes) = 0;
+    virtual void ReleaseTypeAttr(TYPEATTR* attributes) = 0;
+    /// The reference leads to the interface's own description.
+    virtual HRESULT GetRefTypeOfImplType(uint32_t index, uint32_t* reference) = 0;
+    virtual HRESULT GetRefTypeInfo(uint32_t reference, ITypeInfo** info) = 0;
+    /// The name belongs to `MEMBERID_NIL`, the type itself. Any pointer may be null.
+    virtual HRESULT GetDocumentation(int32_t member, BSTR* name, BSTR* text, uint32_t* helpContext,
+                                     BSTR* helpFile) = 0;
+};
+
+struct IProvideClassInfo : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IProvideClassInfo");
+
+    virtual HRESULT GetClassInfo(ITypeInfo** info) = 0;
+};
+
+struct IProvideClassInfo2 : IProvideClassInfo {
+    static constexpr GUID Iid = GuidFromName("IProvideClassInfo2");
+
+    /// The interface through which the object raises events.
+    virtual HRESULT GetGUID(uint32_t kind, GUID* guid) = 0;
+};
 
 struct IDispatch : IUnknown {
     static constexpr GUID Iid = GuidFromName("IDispatch");

@@ -50,4 +50,38 @@ TEST(HostObjectModel, OldAndNewInterfacesAreOne) {
               bench.Host<IIviDriverIdentity>().Get());
 }
 
+/// The class that an object says it is of. Whatever interface that class names has to be there.
+struct DescribedClass {
+    std::string name;
+    uint32_t interfaces;
+};
+
+DescribedClass Describe(const ComPtr<IUnknown>& object) {
+    const auto attributes = [](const ComPtr<ITypeInfo>& type) {
+        TYPEATTR* found = nullptr;
+        EXPECT_EQ(type->GetTypeAttr(&found), S_OK);
+        return *found;
+    };
+    const auto type = Get(object.As<IProvideClassInfo>(), &IProvideClassInfo::GetClassInfo);
+    const TYPEATTR found = attributes(type);
+    for (uint32_t i = 0; i < found.cImplTypes; ++i) {
+        const auto interface =
+            Get(type, &ITypeInfo::GetRefTypeInfo, Get(type, &ITypeInfo::GetRefTypeOfImplType, i));
+        ComPtr<IUnknown> answered;
+        EXPECT_EQ(object->QueryInterface(attributes(interface).guid, answered.OutVoid()), S_OK);
+    }
+    Bstr name;
+    EXPECT_EQ(type->GetDocumentation(MEMBERID_NIL, name.Out(), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(found.guid, GuidFromName(name.Utf8()));
+    return {name.Utf8(), found.cImplTypes};
+}
+
+TEST(HostObjectModel, DescribesItsClassesAtRunTime) {
+    Bench bench(kHvk, kSimulated);
+    EXPECT_EQ(Describe(bench.Host<IUnknown>()).name, "Mervon");
+    const DescribedClass edgeGsm = Describe(bench.Select<IUnknown>("EdgeGSM"));
+    EXPECT_EQ(edgeGsm.name, "MervonEdgeGSM");
+    EXPECT_EQ(edgeGsm.interfaces, 147);
+}
+
 }  // namespace
