@@ -166,6 +166,7 @@ struct Module {
     std::vector<File> files;
 };
 
-File ParseFile(const std::string& path, const std::string& module);
+/// All files of a module; a form that stands in one of them holds for the others too.
+std::vector<File> ParseFiles(const std::vector<std::string>& paths, const std::string& module);
 
 }  // namespace generator

@@ -49,10 +49,7 @@ struct Input {
 };
 
 Module Describe(const Input& input) {
-    Module described{input.module, input.outside, {}};
-    for (const std::string& path : input.descriptions)
-        described.files.push_back(ParseFile(path, input.module));
-    return described;
+    return {input.module, input.outside, ParseFiles(input.descriptions, input.module)};
 }
 
 void GenerateModule(const std::filesystem::path& output, const Input& input) {

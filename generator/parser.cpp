@@ -1,9 +1,9 @@
-#include <fstream>
+#include <algorithm>
 #include <functional>
 #include <set>
-#include <sstream>
 
 #include "generator/description.h"
+#include "generator/forms.h"
 
 namespace generator {
 
@@ -11,104 +11,10 @@ namespace {
 
 const std::set<std::string> kFamilies{"TRB", "GLD", "HVK", "JWN", "ZCU"};
 
-struct Token {
-    enum class Kind { Word, Number, Text, Sign, Help, End } kind = Kind::End;
-    std::string text;
-    int line = 0;
-    int column = 0;
-    bool firstOnLine = false;
-};
-
-class Lexer {
-public:
-    Lexer(std::string path, const std::string& text) : path_(std::move(path)), text_(text) {}
-
-    std::vector<Token> Run() {
-        std::vector<Token> tokens;
-        while (SkipBlanks()) {
-            Token token = Next();
-            token.firstOnLine = tokens.empty() || tokens.back().line != token.line;
-            tokens.push_back(std::move(token));
-        }
-        tokens.push_back({Token::Kind::End, "the end of the file", line_, 0, true});
-        return tokens;
-    }
-
-private:
-    bool SkipBlanks() {
-        while (at_ < text_.size()) {
-            const char c = text_[at_];
-            if (c == '\n') {
-                ++line_;
-                lineStart_ = at_ + 1;
-            } else if (c == '#' && text_.compare(at_, 2, "##") != 0) {
-                at_ = std::min(text_.find('\n', at_), text_.size());
-                continue;
-            } else if (c != ' ' && c != '\t' && c != '\r') {
-                return true;
-            }
-            ++at_;
-        }
-        return false;
-    }
-
-    Token Next() {
-        Token token{Token::Kind::Sign, "", line_, static_cast<int>(at_ - lineStart_), false};
-        const char c = text_[at_];
-        if (c == '#') {
-            const size_t end = std::min(text_.find('\n', at_), text_.size());
-            const size_t start = std::min(text_.find_first_not_of(' ', at_ + 2), end);
-            token.kind = Token::Kind::Help;
-            token.text = text_.substr(start, end - start);
-            at_ = end;
-        } else if (c == '"' || c == '\'') {
-            token.kind = Token::Kind::Text;
-            token.text = QuotedText(c);
-        } else if (std::isalpha(static_cast<unsigned char>(c)) || c == '_') {
-            token.kind = Token::Kind::Word;
-            token.text =
-                While([](char d) { return std::isalnum(static_cast<unsigned char>(d)) || d == '_'; });
-        } else if (std::isdigit(static_cast<unsigned char>(c)) || c == '-' || c == '+' || c == '.') {
-            token.kind = Token::Kind::Number;
-            token.text = While([](char d) {
-                return std::isalnum(static_cast<unsigned char>(d)) || d == '.' || d == '-' || d == '+';
-            });
-        } else {
-            token.text = text_.substr(at_++, 1);
-        }
-        return token;
-    }
-
-    std::string QuotedText(char quote) {
-        std::string value;
-        for (++at_; at_ < text_.size() && text_[at_] != quote; ++at_) {
-            if (text_[at_] == '\n') break;
-            if (text_[at_] == '\\' && at_ + 1 < text_.size()) ++at_;
-            value += text_[at_];
-        }
-        if (at_ >= text_.size() || text_[at_] != quote)
-            throw Mistake{{path_, line_}, "the text has no closing quote"};
-        ++at_;
-        return value;
-    }
-
-    template <class Test>
-    std::string While(Test test) {
-        const size_t start = at_;
-        while (at_ < text_.size() && test(text_[at_])) ++at_;
-        return text_.substr(start, at_ - start);
-    }
-
-    const std::string path_;
-    const std::string& text_;
-    size_t at_ = 0, lineStart_ = 0;
-    int line_ = 1;
-};
-
 class Parser {
 public:
-    Parser(std::string path, std::string module, std::vector<Token> tokens)
-        : path_(std::move(path)), module_(std::move(module)), tokens_(std::move(tokens)) {}
+    Parser(std::string path, std::string module, Tokens tokens, const Forms& forms)
+        : path_(std::move(path)), module_(std::move(module)), tokens_(std::move(tokens)), forms_(forms) {}
 
     File Run() {
         File file;
@@ -139,7 +45,7 @@ private:
         throw Mistake{{path_, token.line}, reason};
     }
     bool Accept(const std::string& text) {
-        if (Peek().text != text || Peek().kind == Token::Kind::Text) return false;
+        if (!Peek().Is(text)) return false;
         Take();
         return true;
     }
@@ -275,8 +181,43 @@ private:
                 Fail(word, "an interface has no option " + word.text);
             }
         }
-        while (!Accept("}")) result.members.push_back(ReadMember(result));
+        while (!Accept("}")) {
+            const std::string help = Help();
+            if (Accept("like"))
+                InsertForm();
+            else if (Member* known = Find(result, Peek().text))
+                ChangeMember(*known, help);
+            else
+                result.members.push_back(ReadMember(result, help));
+        }
         return result;
+    }
+
+    void InsertForm() {
+        const Token name = Take();
+        const auto form = forms_.find(name.text);
+        if (form == forms_.end()) Fail(name, "there is no form " + name.text);
+        Expect("(");
+        std::vector<std::string> texts;
+        do texts.push_back(Text("a text for the form"));
+        while (Accept(","));
+        Expect(")");
+        if (texts.size() != form->second.places.size())
+            Fail(name, "the form has " + std::to_string(form->second.places.size()) + " places");
+        const Tokens members = Fill(form->second, texts, name.line);
+        tokens_.insert(tokens_.begin() + static_cast<ptrdiff_t>(at_), members.begin(), members.end());
+    }
+
+    static Member* Find(Interface& interface, const std::string& name) {
+        const auto found = std::ranges::find(interface.members, name, &Member::name);
+        return found == interface.members.end() ? nullptr : &*found;
+    }
+
+    /// What this interface has otherwise than the form.
+    void ChangeMember(Member& member, const std::string& help) {
+        const int column = Take().column;
+        if (!help.empty()) member.help = help;
+        ReadOptions(member, column);
     }
 
     TypeName ReadType() {
@@ -314,13 +255,13 @@ private:
         return parameters;
     }
 
-    Member ReadMember(const Interface& interface) {
+    Member ReadMember(const Interface& interface, const std::string& help) {
         static const std::map<std::string, Member::Kind> kinds{
             {"rw", Member::Kind::ReadWrite},  {"ro", Member::Kind::ReadOnly}, {"wo", Member::Kind::WriteOnly},
             {"method", Member::Kind::Method}, {"child", Member::Kind::Child}, {"count", Member::Kind::Count},
             {"item", Member::Kind::Item},     {"name", Member::Kind::Name}};
         Member member;
-        member.help = Help();
+        member.help = help;
         member.place = Here();
         const int column = Peek().column;
         if (Peek().kind == Token::Kind::Number) {
@@ -524,18 +465,24 @@ private:
     }
 
     const std::string path_, module_;
-    const std::vector<Token> tokens_;
+    Tokens tokens_;
+    const Forms& forms_;
     size_t at_ = 0;
 };
 
 }  // namespace
 
-File ParseFile(const std::string& path, const std::string& module) {
-    std::ifstream in(path);
-    if (!in) throw Mistake{{path, 0}, "the file cannot be read"};
-    std::stringstream text;
-    text << in.rdbuf();
-    return Parser(path, module, Lexer(path, text.str()).Run()).Run();
+std::vector<File> ParseFiles(const std::vector<std::string>& paths, const std::string& module) {
+    Forms forms;
+    std::vector<Tokens> tokens;
+    for (const std::string& path : paths) {
+        tokens.push_back(ReadTokens(path));
+        TakeForms(path, tokens.back(), forms);
+    }
+    std::vector<File> files;
+    for (size_t i = 0; i < paths.size(); ++i)
+        files.push_back(Parser(paths[i], module, std::move(tokens[i]), forms).Run());
+    return files;
 }
 
 }  // namespace generator

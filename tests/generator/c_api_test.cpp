@@ -16,7 +16,7 @@ public:
         const auto path = std::filesystem::temp_directory_path() / (module + "_c_api_test.iface");
         std::ofstream(path) << "interface I" << module << "Level driver {\n" << members << "\n}\n";
         modules_.push_back(std::make_unique<Resolved>(
-            Module{module, false, {ParseFile(path.string(), module)}}, std::set<std::string>()));
+            Module{module, false, ParseFiles({path.string()}, module)}, std::set<std::string>()));
         std::filesystem::remove(path);
         made.push_back(MakeCModule(*modules_.back()));
     }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "generator/lexer.h"
+
+namespace generator {
+
+/// Members that several interfaces have alike: form NAME(PLACE, PLACE...) { members }. The places stand in
+/// the members' texts as {PLACE}.
+struct Form {
+    std::vector<std::string> places;
+    Tokens members;
+};
+
+using Forms = std::map<std::string, Form>;
+
+/// Moves the forms of a file from its tokens to `forms`.
+void TakeForms(const std::string& path, Tokens& tokens, Forms& forms);
+
+/// The form's members with these texts in its places, as if they stood on that line.
+Tokens Fill(const Form& form, const std::vector<std::string>& texts, int line);
+
+}  // namespace generator
