@@ -39,6 +39,20 @@ CRepCap* FindAdded(const Call& call, std::string_view name) {
     return nullptr;
 }
 
+// ---- Trigger sources
+
+bool IsOnWiredBus(std::string_view name) {
+    return name.size() == 4 && name.starts_with("LXI");
+}
+
+/// By the kind of source that the item's name stands for.
+void ChooseText(Call& call) {
+    const std::string& name = Item(call).GetRepCapInstanceName();
+    const bool isAlarm = name.size() == 6 && name.starts_with("ALARM");
+    if (IsOnWiredBus(name)) call.Replace(call.Text(0));
+    if (isAlarm && call.FindConstant(1)) call.Replace(call.Text(1));
+}
+
 }  // namespace
 
 // ---- What a member may need
@@ -60,13 +74,14 @@ HRESULT ConfigurableEvent(Call& call) {
 HRESULT NetworkSource(Call& call) {
     if (const HRESULT hr = LxiOption(call); FAILED(hr)) return hr;
     const std::string name = call.In<std::string>(0);
-    if (name.size() != 4 || !name.starts_with("LXI")) return S_OK;
+    if (!IsOnWiredBus(name)) return S_OK;
     return call.Errors().ReportInvalidValueError(call.member.name, kNoWiredBus, name);
 }
 
 // ---- Collections
 
 HRESULT AddItem(Call& call) {
+    call.ArgumentText(0);  // ends the call for a name that no command may hold, while simulating too
     const std::string name = call.In<std::string>(0);
     if (IsReserved(name) || FindAdded(call, name)) return call.Errors().ReportError(kLxiEventSourceExists);
     const HRESULT hr = SendCommand(call);
@@ -141,16 +156,6 @@ HRESULT QueryDateTime(Call& call) {
     }
     return hr;
 }
-
-namespace {
-
-void ChooseText(Call& call) {
-    const std::string& name = Item(call).GetRepCapInstanceName();
-    if (name.size() == 4 && name.starts_with("LXI")) call.Replace(call.Text(0));
-    if (name.size() == 6 && name.starts_with("ALARM") && call.FindConstant(1)) call.Replace(call.Text(1));
-}
-
-}  // namespace
 
 HRESULT QueryBySource(Call& call) {
     ChooseText(call);

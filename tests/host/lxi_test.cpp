@@ -1,6 +1,7 @@
 // LXI: events, state triggers, trigger alarms and sources, the event log and the shared clock, through the
 // host's own interfaces and through those that IVI defines.
 #include <cmath>
+#include <thread>
 
 #include "tests/bench.h"
 
@@ -353,6 +354,21 @@ TEST(Lxi, ClientsAddItemsOfTheirOwn) {
     EXPECT_EQ(bench.Sent(triggers->DisableAllTriggerSources()), ":TRIG:SEQ:LXI:LAN:DIS:ALL");
 }
 
+TEST(Lxi, ClosingEndsTheWaitOfAnItem) {
+    Bench bench(kTrb);
+    bench.analyzer.Answer("LXI:EVEN:LAN:SOUR? \"LAN3\"", Silence());
+    const auto event = Item<IMervonEvents>(bench, "LAN3");
+    HRESULT result = S_OK;
+    std::thread client([&] {
+        Bstr source;
+        result = event->get_Source(source.Out());
+    });
+    EXPECT_TRUE(bench.analyzer.WaitFor("LXI:EVEN:LAN:SOUR? \"LAN3\""));
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    client.join();
+    EXPECT_TRUE(FAILED(result));
+}
+
 TEST(Lxi, WhatTheInstrumentRefusesIsNotAdded) {
     Bench bench(kTrb);
     EXPECT_EQ(bench.Host<IIviDriverOperation>()->put_QueryInstrumentStatus(kOn), S_OK);
@@ -366,6 +382,7 @@ TEST(Lxi, AddedItemsEndWithTheSession) {
     Bench bench(kTrb, kSimulated);
     const auto sources = bench.Host<IIviLxiSyncTriggerSources>();
     EXPECT_EQ(Refusal(sources->Add(Text("Door"))), "");
+    EXPECT_EQ(sources->Add(Text("A\n*RST")), E_IVI_INVALID_VALUE);
     EXPECT_EQ(bench.host->Close(), S_OK);
     EXPECT_EQ(bench.host->Initialize(Text("any"), kOff, kOff, Text("Simulate=true,DriverSetup=Model=R6140W")),
               S_OK);

@@ -31,6 +31,24 @@ TEST(HostObjectModel, LeadsToEveryInterface) {
     }
 }
 
+TEST(HostObjectModel, LeadsToLxi) {
+    const Bench bench(kTrb);
+    const auto root = bench.Host<IMervon3>();
+    EXPECT_TRUE(Get(root, &IMervon3::get_Events));
+    EXPECT_TRUE(Get(root, &IMervon3::get_EventLog));
+    EXPECT_TRUE(Get(root, &IMervon3::get_Time));
+    EXPECT_TRUE(Get(root, &IMervon3::get_StateTriggers));
+    EXPECT_TRUE(Get(Get(root, &IMervon3::get_Trigger), &IMervonTrigger::get_Alarms));
+    EXPECT_TRUE(Get(bench.Host<IMervonTrigger>(), &IMervonTrigger::get_Sources));
+
+    const auto lxi = bench.Host<IIviLxiSync>();
+    EXPECT_TRUE(Get(lxi, &IIviLxiSync::get_EventLog));
+    EXPECT_TRUE(Get(lxi, &IIviLxiSync::get_Events));
+    EXPECT_TRUE(Get(lxi, &IIviLxiSync::get_Time));
+    EXPECT_TRUE(Get(Get(lxi, &IIviLxiSync::get_Trigger), &IIviLxiSyncTrigger::get_Alarms));
+    EXPECT_TRUE(Get(bench.Host<IIviLxiSyncTrigger>(), &IIviLxiSyncTrigger::get_Sources));
+}
+
 TEST(HostObjectModel, IsThereBeforeAndAfterASession) {
     Bench bench;
     EXPECT_EQ(bench.host->Close(), S_OK);

@@ -23,6 +23,8 @@ TEST(HostRegistration, IsFoundByItsCategories) {
         ASSERT_EQ(categories->EnumClassesOfCategories(1, &category, 0, nullptr, classes.Out()), S_OK);
         classes->Next(found.size(), found.data(), nullptr);
         EXPECT_NE(std::ranges::find(found, CLSID_Mervon), found.end()) << text;
+        const bool hasItems = std::ranges::find(found, GuidFromName("MervonEvent")) != found.end();
+        EXPECT_EQ(hasItems, std::string_view(text).starts_with("{47ED515C")) << text;
     }
 }
 
