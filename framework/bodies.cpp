@@ -95,7 +95,6 @@ HRESULT SendCommand(Call& call) {
 }
 
 HRESULT GetChild(Call& call) {
-    if (!call.member.child) return E_NOINTERFACE;
     return call.Root().QueryInterface(call.member.child->iid, &call.Out<void*>(call.ValueIndex()));
 }
 

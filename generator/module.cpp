@@ -230,7 +230,7 @@ void Resolved::CheckAccessor(const Interface& interface, const Signature& signat
 
     for (const Parameter& parameter : signature.parameters)
         if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
-            !IsInterface(parameter.type.name) && signature.kind != Signature::Kind::Child)
+            !IsInterface(parameter.type.name))
             fail("there is no type " + parameter.type.name);
     if (IsOutside()) return;  // what its members do is no matter of ours
     const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||

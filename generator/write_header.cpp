@@ -59,7 +59,7 @@ void WriteDeclarations(std::ostream& out, const Resolved& module, const File& fi
                 const Enum* enumeration = module.FindEnum(parameter.type.name);
                 if (enumeration && !own.count(enumeration->name))
                     declarations.insert("enum " + enumeration->name + " : int32_t;");
-                if (module.IsInterface(parameter.type.name) || signature.kind == Signature::Kind::Child)
+                if (module.IsInterface(parameter.type.name))
                     declarations.insert("struct " + parameter.type.name + ";");
             }
     for (const std::string& declaration : declarations) out << declaration << "\n";

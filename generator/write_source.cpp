@@ -163,8 +163,7 @@ private:
             record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
         const std::string items = module_.IsOutside() ? "" : ItemsOf(interface);
         if (!items.empty()) record << ", .items = &" << items << "Class";
-        if (signature.kind == Kind::Child && module_.FindInterface(member.target))
-            record << ", .child = &" << member.target << "Record";
+        if (signature.kind == Kind::Child) record << ", .child = &" << member.target << "Record";
         if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
         if (refused != "{}") record << ", .refused = " << refused;
         if (keywords != "{}") record << ", .keywords = " << keywords;
