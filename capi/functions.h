@@ -1,31 +1,48 @@
-#ifndef MERVON_FUNCTIONS_H
-#define MERVON_FUNCTIONS_H
+#pragma once
 
-#include "platform/vi_types.h"
-
-/* Mervon, the driver for Tarvik spectrum and signal analyzers, for programs in C.
+/* Mervon, the driver for Tarvik spectrum and signal analyzers, for programs in C. A whole measurement:
  *
- *     ViSession vi;
- *     ViInt32 count;
- *     if (Mvr_init("TCPIP::192.168.1.5::5025::SOCKET", VI_TRUE, VI_FALSE, &vi) < 0) ...
- *     Mvr_EdgeGSM_EdgeEVMConfigure(vi);
- *     Mvr_SetAttributeViInt32(vi, "", MVR_ATTR_EDGEGSM_EDGEEVM_AVERAGE_COUNT, 10);
- *     Mvr_EdgeGSM_EdgeEVMTraceRead(vi, "Results", 10000, 50, results, &count);
- *     Mvr_close(vi);
+ *     #include <stdio.h>
+ *     #include "mervon.h"
+ *
+ *     int main(void) {
+ *         ViSession vi;
+ *         ViReal64 errors[500];
+ *         ViInt32 count = 0;
+ *         ViChar reason[256] = "";
+ *         ViStatus status = Mvr_init("TCPIP::192.168.0.20::5025::SOCKET", VI_TRUE, VI_FALSE, &vi);
+ *         if (status >= 0) status = Mvr_EdgeGSM_EdgeEVMConfigure(vi);
+ *         if (status >= 0)
+ *             status = Mvr_SetAttributeViInt32(vi, "", MVR_ATTR_EDGEGSM_EDGEEVM_AVERAGE_COUNT, 10);
+ *         if (status >= 0) status = Mvr_EdgeGSM_EdgeEVMTraceRead(vi, "EVMError", 10000, 500, errors, &count);
+ *         if (status >= 0) printf("%d symbols, the first is %g %% off\n", (int)count, errors[0]);
+ *         if (status < 0) {
+ *             Mvr_GetError(vi, NULL, sizeof reason, reason);
+ *             puts(reason);
+ *         }
+ *         if (vi != VI_NULL) Mvr_close(vi);
+ *         return status < 0;
+ *     }
+ *
+ * Names say where things belong: Mvr_, the measurement application, the measurement, and what is done.
+ * Settings and single results are attributes, MVR_ATTR_..., and their values MVR_VAL_...
  *
  * Every function returns a status: 0 when all went well, a negative number for an error, a positive one for a
  * warning. Mvr_GetError tells what the last error was about.
  *
- * Text is UTF-8. A function that fills a text buffer takes the buffer's size in bytes before it and returns
- * the size that the whole text needs when it does not fit; a null buffer or size 0 asks for that size. A
- * function that fills an array fills as much of it as there is room for, and gives the number of elements
- * that there are.
+ * Text is UTF-8. A function that fills a text buffer takes the buffer's size in bytes before it. When the
+ * text does not fit, the function cuts it and returns the size that the whole text needs; a null buffer or
+ * size 0 asks for that size. A function that fills an array takes the number of elements that there is room
+ * for, and gives the number that there are, which may be more.
  *
- * A function that works on one trace or another item of several takes its name as a selector; so do the
- * attributes of such items. All other attributes ignore it.
+ * Traces, windows and other things of which there are several have names. A function or an attribute that is
+ * about one of them takes its name as the selector: "EVMError" above. A function such as
+ * Mvr_EdgeGSM_GetEdgeEVMTraceName gives the names, counted from 1. All other attributes ignore the selector.
  */
 
-struct IUnknown;
+#include "platform/vi_types.h"
+
+struct IUnknown; /* a driver object, for programs that are partly in C++ */
 
 #ifdef __cplusplus
 extern "C" {
@@ -72,6 +89,18 @@ ViStatus Mvr_SystemWrite(ViSession Vi, ViConstString Command);
  * there may be more. */
 ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* ActualSize);
 
+/* ---- The spectrum analyzer's traces and conversion loss table. The section IviSpecAn has all else of it. */
+
+/* Measures and gives the amplitudes of a trace. */
+ViStatus Mvr_ReadYTrace(ViSession Vi, ViConstString Selector, ViInt32 MaxTimeMilliseconds,
+                        ViInt32 AmplitudeArraySize, ViInt32* AmplitudeActualSize, ViReal64 Amplitude[]);
+/* Gives the amplitudes of a trace as they are. */
+ViStatus Mvr_FetchYTrace(ViSession Vi, ViConstString Selector, ViInt32 AmplitudeArraySize,
+                         ViInt32* AmplitudeActualSize, ViReal64 Amplitude[]);
+/* Sets what an external mixer loses at each of the frequencies. Both arrays have Count elements. */
+ViStatus Mvr_ConfigureConversionLossTable(ViSession Vi, ViInt32 Count, ViReal64 Frequency[],
+                                          ViReal64 ConversionLoss[]);
+
 /* ---- Attributes: each is read and written with the functions of its type. Some have only a number. */
 
 /* The prefix of all functions. */
@@ -95,6 +124,4 @@ ViStatus Mvr_SetAttributeViSession(ViSession Vi, ViConstString Selector, ViAttr 
 
 #ifdef __cplusplus
 }
-#endif
-
 #endif

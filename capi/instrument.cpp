@@ -4,7 +4,7 @@
 #include "platform/ivi_session.h"
 #include "platform/visa.h"
 
-// The instrument's functions that are more than one member with its arguments.
+// The instrument's functions that are more than one member with its arguments in their order.
 
 using namespace mervon::capi;
 
@@ -87,4 +87,25 @@ ViStatus Mvr_SystemRead(ViSession vi, ViInt32 size, ViChar buffer[], ViInt32* ac
         buffer[copied] = '\0';
         *actualSize = static_cast<ViInt32>(copied);
     });
+}
+
+ViStatus Mvr_ReadYTrace(ViSession vi, ViConstString selector, ViInt32 maxTimeMilliseconds,
+                        ViInt32 amplitudeArraySize, ViInt32* amplitudeActualSize, ViReal64 amplitude[]) {
+    return CallItem<&IIviSpecAnTraces::get_Item>(
+        vi, kHost, selector, &IIviSpecAnTrace::ReadY, maxTimeMilliseconds,
+        InOutArray(amplitudeArraySize, amplitude, amplitudeActualSize));
+}
+
+ViStatus Mvr_FetchYTrace(ViSession vi, ViConstString selector, ViInt32 amplitudeArraySize,
+                         ViInt32* amplitudeActualSize, ViReal64 amplitude[]) {
+    return CallItem<&IIviSpecAnTraces::get_Item>(
+        vi, kHost, selector, &IIviSpecAnTrace::FetchY,
+        InOutArray(amplitudeArraySize, amplitude, amplitudeActualSize));
+}
+
+ViStatus Mvr_ConfigureConversionLossTable(ViSession vi, ViInt32 count, ViReal64 frequency[],
+                                          ViReal64 conversionLoss[]) {
+    ViInt32 unused = 0;  // the caller knows how many there are
+    return Call(vi, kHost, &IIviSpecAnExternalMixerConversionLossTable::Configure,
+                InOutArray(count, frequency, &unused), InOutArray(count, conversionLoss, &unused));
 }
