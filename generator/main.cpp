@@ -73,6 +73,7 @@ std::string ReadWhole(const std::string& path) {
     std::stringstream lines(ReadFile(path));
     std::string text;
     for (std::string line; std::getline(lines, line);) {
+        if (line == "#pragma once") continue;
         std::smatch match;
         text += std::regex_match(line, match, include) ? ReadWhole(match[1]) : line + "\n";
     }

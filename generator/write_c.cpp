@@ -76,8 +76,8 @@ public:
 private:
     std::string Prefix() const { return "I" + module_.module->Name(); }
 
-    /// A measurement is a child of the root. What belongs to none of them comes first. Of an outside module
-    /// only the files tell what belongs together.
+    /// A measurement is a child of the root. What belongs to none of them comes first, and the classes that
+    /// IVI defines last. Of an outside module only the files tell what belongs together.
     void FindSections() {
         if (module_.module->IsOutside()) {
             for (const File& file : module_.module->Get().files) sections_.push_back(SectionOf(file));
@@ -93,6 +93,11 @@ private:
                     if (member.target.starts_with(Prefix()))
                         sections_.push_back(member.target.substr(Prefix().size()));
             }
+        for (const File& file : module_.module->Get().files)
+            for (const Interface& interface : file.interfaces)
+                if (!interface.name.starts_with(Prefix()) && !interface.byDriver &&
+                    SectionOf(interface).empty())
+                    sections_.push_back(interface.name.substr(1));
     }
 
     /// "third order intercept"
@@ -104,9 +109,12 @@ private:
 
     std::string SectionOf(const Interface& interface) const {
         if (module_.module->IsOutside()) return SectionOf(module_.module->FileOf(interface));
-        const std::string name = interface.name.substr(std::min(Prefix().size(), interface.name.size()));
+        if (interface.base.starts_with(Prefix()))
+            return SectionOf(*module_.module->FindInterface(interface.base));
+        const std::string itemGetter = module_.module->ItemGetterOf(interface);
+        std::string name = itemGetter.empty() ? interface.name : itemGetter.substr(0, itemGetter.find(':'));
+        name.erase(0, name.starts_with(Prefix()) ? Prefix().size() : 1);
         std::string section;
-        if (!interface.name.starts_with(Prefix())) return section;
         for (const std::string& candidate : sections_)
             if (name.starts_with(candidate) && candidate.size() > section.size()) section = candidate;
         return section;
@@ -128,9 +136,15 @@ private:
         }
     }
 
-    void WriteSection(const std::string& section) {
+    std::string TitleOf(const std::string& section) const {
         const std::string module = ShortName(*module_.module);
-        const std::string title = module + (module.empty() || section.empty() ? "" : ": ") + section;
+        if (const Interface* iviClass = module_.module->FindInterface("I" + section))
+            return section + ": " + iviClass->help;
+        if (module.empty() && section.empty()) return "The driver";
+        return module + (module.empty() || section.empty() ? "" : ": ") + section;
+    }
+
+    void WriteSection(const std::string& section) {
         std::ostringstream body;
         for (const File& file : module_.module->Get().files)
             for (const Enum& enumeration : file.enums)
@@ -140,7 +154,8 @@ private:
         for (const CInterface& interface : module_.interfaces)
             if (SectionOf(*interface.interface) == section) WriteInterface(body, interface);
         if (body.str().empty()) return;
-        out_ << "/* ======== " << (title.empty() ? "The driver" : title) << " */\n\n" << body.str();
+        WriteComment(out_, "======== " + TitleOf(section));
+        out_ << "\n" << body.str();
     }
 
     std::string NameOf(const Enum& enumeration) const {
@@ -231,7 +246,7 @@ size_t CountAttributes(const CModule& module) {
 
 std::string WriteCHeader(const std::string& handWritten, const std::vector<CModule>& modules) {
     std::ostringstream out;
-    out << "#ifndef MERVON_H\n#define MERVON_H\n\n"
+    out << "#ifndef MERVON_H\n#define MERVON_H\n"
         << handWritten << "\n#ifdef __cplusplus\nextern \"C\" {\n#endif\n\n";
     for (const CModule& module : modules) HeaderWriter(out, module).Run();
     out << "#ifdef __cplusplus\n}\n#endif\n\n#endif\n";
