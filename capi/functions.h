@@ -36,8 +36,9 @@
  * for, and gives the number that there are, which may be more.
  *
  * Traces, windows and other things of which there are several have names. A function or an attribute that is
- * about one of them takes its name as the selector: "EVMError" above. A function such as
- * Mvr_EdgeGSM_GetEdgeEVMTraceName gives the names, counted from 1. All other attributes ignore the selector.
+ * about one of them takes its name as the selector: "EVMError" above. The names stand below, as Selectors; a
+ * function such as Mvr_EdgeGSM_GetEdgeEVMTraceName gives those of the analyzer at hand, counted from 1. All
+ * other attributes ignore the selector.
  */
 
 #include "platform/vi_types.h"

@@ -186,9 +186,21 @@ private:
         out << "\n";
     }
 
+    /// The names of the items that have this interface.
+    std::string SelectorsOf(const Interface& interface) const {
+        std::string names;
+        for (const File& file : module_.module->Get().files)
+            for (const ItemClass& itemClass : file.itemClasses)
+                if (std::ranges::count(itemClass.interfaces, interface.name))
+                    for (const ItemName& item : itemClass.names)
+                        names += (names.empty() ? " Selectors: " : ", ") + item.name;
+        return names;
+    }
+
     void WriteInterface(std::ostream& out, const CInterface& interface) const {
-        if (!interface.interface->help.empty()) {
-            WriteComment(out, "---- " + interface.interface->help);
+        const std::string about = interface.interface->help + SelectorsOf(*interface.interface);
+        if (!about.empty()) {
+            WriteComment(out, "---- " + about);
             out << "\n";
         }
         for (const CAttribute& attribute : interface.attributes) WriteAttribute(out, attribute);
