@@ -92,7 +92,7 @@ ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* Ac
 
 /* ---- The spectrum analyzer's traces and conversion loss table. The section IviSpecAn has all else of it. */
 
-/* Measures and gives the amplitudes of a trace. */
+/* Measures and gives the amplitudes of a trace. A time of -1 waits for as long as it takes. */
 ViStatus Mvr_ReadYTrace(ViSession Vi, ViConstString Selector, ViInt32 MaxTimeMilliseconds,
                         ViInt32 AmplitudeArraySize, ViInt32* AmplitudeActualSize, ViReal64 Amplitude[]);
 /* Gives the amplitudes of a trace as they are. */
