@@ -29,16 +29,17 @@ struct Refused {
 class Call {
 public:
     Call(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments)
-        : node(node), member(member), arguments_(arguments) {}
+        : node(node), member(member), arguments_(arguments), family_(node.CurrentFamily()) {}
 
     CObjectModelNode& node;
     const MemberRecord& member;
 
-    CObjectModelRootNodeBase& Root() const { return *node.Root(); }
+    CObjectModelRootNodeBase& Root() const { return node.Root(); }
     CDriverIOManager& IO() const { return node.IO(); }
     CErrorManager& Errors() const { return node.Errors(); }
     bool Simulating() const { return node.GetSimulate(); }
-    Families Family() const { return node.CurrentFamily(); }
+    /// As it was when the call began: another thread may close the driver meanwhile.
+    Families Family() const { return family_; }
 
     // ---- Arguments by position. An enum is an int32_t, a boolean a bool, a string a std::string.
     template <class T>
@@ -104,6 +105,7 @@ private:
     int32_t OwnNumber() const;
 
     const Argument* arguments_;
+    const Families family_;
     std::string command_;
 };
 

@@ -45,8 +45,8 @@ HRESULT Traced(CObjectModelNode& node, std::string_view method, const Operation&
                const Records&... records) {
     const CMethodTrace trace(node.Trace(), "CDriverIOManager", method,
                              [&] { return TraceParamRecords{records()...}; });
-    CObjectModelRootNodeBase* root = node.Root();
-    return root ? operation(root->Provider()) : E_FAIL;
+    if (!node.IsAttached()) return node.Errors().ReportError(Message::NotInitialized);
+    return operation(node.Root().Provider());
 }
 
 /// The same for a step that takes a time-out; see CDriverIOProvider::Run.

@@ -68,8 +68,7 @@ std::string CInstrumentCommandManager::PopCommand() {
 }
 
 ComPtr<IVisaSession> CDriverIOManager::Session() const {
-    CObjectModelRootNodeBase* root = node_.Root();
-    return root ? root->Provider().Session() : nullptr;
+    return node_.Root().Provider().Session();
 }
 
 // ---- Commands and queries ---------------------------------------------------------------------------

@@ -105,10 +105,9 @@ public:
                  const MakeRecords& makeRecords)
         : CMethodTrace(owner.GetTracer(), interface, method, makeRecords) {}
     template <class MakeRecords>
-    CMethodTrace(CTracer* tracer, std::string_view interface, std::string_view method,
+    CMethodTrace(CTracer& tracer, std::string_view interface, std::string_view method,
                  const MakeRecords& makeRecords) {
-        if (tracer && tracer->IsTracing())
-            WriteStartRecord(*tracer, interface, method, std::cref(makeRecords));
+        if (tracer.IsTracing()) WriteStartRecord(tracer, interface, method, std::cref(makeRecords));
     }
     ~CMethodTrace() {
         if (tracer_) WriteEndRecord();

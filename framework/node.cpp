@@ -67,32 +67,32 @@ IUnknown* CObjectModelNode::FindInterface(const IID& iid) {
     return nullptr;
 }
 
+CCallContextManager CObjectModelNode::Context() {
+    return CCallContextManager(Root());
+}
+
 bool CObjectModelNode::IsInitialized() {
-    CObjectModelRootNodeBase* root = Root();
-    return root && root->initialized;
+    return IsAttached() && Root().initialized;
 }
 
 bool CObjectModelNode::IsPersonalityActive() {
-    CObjectModelRootNodeBase* root = Root();
-    return root && root->IsSelected();
+    return Root().IsSelected();
 }
 
 HRESULT CObjectModelNode::MakePersonalityActive() {
-    CObjectModelRootNodeBase* root = Root();
-    return root ? root->Select() : E_FAIL;
+    return Root().Select();
 }
 
 bool CObjectModelNode::GetSimulate() {
-    CObjectModelRootNodeBase* root = Root();
-    return root && root->flags.Simulate;
+    return Root().flags.Simulate;
 }
 
 std::string CObjectModelNode::GetInstrumentModel() {
-    return IsInitialized() ? Root()->Model() : std::string();
+    return IsInitialized() ? Root().Model() : std::string();
 }
 
 Families CObjectModelNode::CurrentFamily() {
-    return IsInitialized() ? Root()->Family() : 0;
+    return IsInitialized() ? Root().Family() : 0;
 }
 
 CRepCap::CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClass, const ItemName& name,
@@ -101,36 +101,31 @@ CRepCap::CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClas
       name_(name.name),
       position_(position),
       number_(name.number),
-      root_(&root) {}
-
-const CObjectModelNode& CRepCap::ContextRoot() const {
-    return root_ ? static_cast<const CObjectModelNode&>(*root_) : *this;
-}
+      root_(root) {}
 
 uint32_t CRepCap::AddRef() {
-    std::lock_guard guard(countLock_);
-    if (++references_ == 2 && root_) root_->AddRef();
-    return references_;
+    const std::lock_guard guard(countLock_);
+    if (clients_ == 0) root_.AddRef();
+    return ++clients_;
 }
 
 uint32_t CRepCap::Release() {
+    CObjectModelRootNodeBase& root = root_;
     std::unique_lock guard(countLock_);
-    const uint32_t left = --references_;
-    CObjectModelRootNodeBase* root = root_;
+    const uint32_t left = --clients_;
+    const bool ended = left == 0 && !attached_;
     guard.unlock();
-    if (left == 0) delete this;
-    if (left == 1 && root) root->Release();  // may destroy the root, and with it this item
+    if (ended) delete this;
+    if (left == 0) root.Release();  // may destroy the root, and with it this item
     return left;
 }
 
 void CRepCap::Detach() {
-    std::unique_lock running(ObjectLock());
     std::unique_lock guard(countLock_);
-    CObjectModelRootNodeBase* root = std::exchange(root_, nullptr);
-    const bool held = references_ > 1;
+    attached_ = false;
+    const bool ended = clients_ == 0;
     guard.unlock();
-    running.unlock();
-    if (held) root->Release();
+    if (ended) delete this;
 }
 
 }  // namespace mervon

@@ -43,14 +43,14 @@ public:
     CCacheManager& Cache() { return cache_; }
     CDriverIOManager& IO() { return *io_; }
     CTraceManager& Trace() { return *trace_; }
-    CCallContextManager Context() const { return CCallContextManager(ContextRoot()); }
+    CCallContextManager Context();
 
-    /// The driver's root: the node itself, or the root that an item belongs to; null for an item that
-    /// outlived it.
-    virtual CObjectModelRootNodeBase* Root() = 0;
-    virtual const CObjectModelNode& ContextRoot() const = 0;
+    /// The driver's root: the node itself, or the root that an item belongs to.
+    virtual CObjectModelRootNodeBase& Root() = 0;
+    /// Whether the root still knows the node. An item that it does not know has no instrument any more.
+    virtual bool IsAttached() const { return true; }
 
-    // ---- State that decides what a member may do. An item without a root answers with nothing.
+    // ---- State that decides what a member may do
     bool IsInitialized();
     bool IsPersonalityActive();
     HRESULT MakePersonalityActive();
@@ -87,6 +87,9 @@ private:
 /// An item of a repeated capability: a trace, a display window, an event. The root makes all of them when it
 /// is initialized and lets go of them when it closes; an item that a client still holds then answers every
 /// member with the connection error.
+///
+/// Clients that hold an item keep its root alive, so that a member in progress can rely on it. Nobody waits
+/// for such a member to let go of the item: it may itself be waiting for the root, which is closing.
 class CRepCap final : public CObjectModelNode {
 public:
     CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClass, const ItemName& name,
@@ -94,8 +97,8 @@ public:
 
     uint32_t AddRef() override;
     uint32_t Release() override;
-    CObjectModelRootNodeBase* Root() override { return root_; }
-    const CObjectModelNode& ContextRoot() const override;
+    CObjectModelRootNodeBase& Root() override { return root_; }
+    bool IsAttached() const override { return attached_; }
 
     const std::string& GetRepCapInstanceName() const { return name_; }
     /// 0-based, in the order of the class's names.
@@ -104,7 +107,7 @@ public:
     /// The number that the instrument knows the item by.
     int32_t InstrumentNumber() const { return number_; }
 
-    /// Waits for a member in progress, then cuts the item off its root.
+    /// The root lets go of the item, which ends with the last client's reference.
     void Detach();
 
 private:
@@ -112,10 +115,10 @@ private:
     std::atomic<int32_t> position_;
     const int32_t number_;
 
-    // The first reference is the root's own. An item keeps the root alive only while a client holds the item.
+    CObjectModelRootNodeBase& root_;
     std::mutex countLock_;
-    uint32_t references_ = 1;
-    CObjectModelRootNodeBase* root_;  ///< changes only under both locks
+    uint32_t clients_ = 0;
+    std::atomic<bool> attached_ = true;
 };
 
 }  // namespace mervon

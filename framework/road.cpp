@@ -117,7 +117,7 @@ private:
 HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept
     try {
     const std::lock_guard lock(node.ObjectLock());
-    const CallContextScope context(node.ContextRoot(), member.name, member.interface->name, node.ClassName());
+    const CallContextScope context(node.Root(), member.name, member.interface->name, node.ClassName());
     const ErrorIidScope errorIid(node.Errors(), member.interface->iid);
     Call call(node, member, arguments);
 

@@ -164,15 +164,11 @@ void CObjectModelRootNodeBase::RemoveItem(const ItemClassRecord& itemClass, CRep
     for (auto next = items.erase(std::ranges::find(items, item)); next != items.end(); ++next)
         (*next)->MoveUp();
     item->Detach();
-    item->Release();
 }
 
 void CObjectModelRootNodeBase::ReleaseChildObjects() {
     for (const auto& [itemClass, items] : std::exchange(items_, {}))
-        for (CRepCap* item : items) {
-            item->Detach();
-            item->Release();
-        }
+        for (CRepCap* item : items) item->Detach();
 }
 
 const std::vector<CRepCap*>& CObjectModelRootNodeBase::Items(const ItemClassRecord& itemClass) const {

@@ -57,8 +57,7 @@ public:
 
     uint32_t AddRef() override;
     uint32_t Release() override;
-    CObjectModelRootNodeBase* Root() override { return this; }
-    const CObjectModelNode& ContextRoot() const override { return *this; }
+    CObjectModelRootNodeBase& Root() override { return *this; }
     /// The root's own identity when another object aggregates it.
     IUnknown* InnerUnknown();
 

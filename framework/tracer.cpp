@@ -237,9 +237,8 @@ HRESULT CTraceUser::SetTraceState(bool on) {
     return S_OK;
 }
 
-CTracer* CTraceManager::GetTracer() const {
-    CObjectModelRootNodeBase* root = node_.Root();
-    return root ? &root->Tracer() : nullptr;
+CTracer& CTraceManager::GetTracer() const {
+    return node_.Root().Tracer();
 }
 
 }  // namespace mervon

@@ -134,8 +134,7 @@ class CTraceManager {
 public:
     explicit CTraceManager(CObjectModelNode& node) : node_(node) {}
 
-    /// Null for an item that outlived its root.
-    CTracer* GetTracer() const;
+    CTracer& GetTracer() const;
 
 private:
     CObjectModelNode& node_;

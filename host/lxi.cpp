@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 
 #include "framework/bodies.h"
 #include "host/bodies.h"
@@ -168,15 +167,6 @@ HRESULT WriteBySource(Call& call) {
 }
 
 // ---- Event log, clock and trigger
-
-/// However long it is.
-HRESULT QueryWholeLog(Call& call) {
-    if (call.Simulating()) return QueryValue(call);
-    std::string log;
-    const HRESULT hr = call.IO().InstrQueryCommand(&log, std::numeric_limits<int32_t>::max());
-    if (SUCCEEDED(hr)) call.Out<BSTR>(0) = Bstr(log).Detach();
-    return hr;
-}
 
 HRESULT QuerySystemTime(Call& call) {
     HRESULT hr = S_OK;

@@ -39,7 +39,6 @@ HRESULT WriteBySource(Call& call);
 
 // ---- Event log, clock and trigger
 
-HRESULT QueryWholeLog(Call& call);
 /// Constants: the queries for the seconds and for the fraction.
 HRESULT QuerySystemTime(Call& call);
 HRESULT QueryMeasurementTime(Call& call);

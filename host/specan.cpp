@@ -1,8 +1,5 @@
 #include "host/specan.h"
 
-#include <chrono>
-#include <thread>
-
 #include "host/bodies.h"
 #include "host/mervon.h"
 #include "host/messages.h"
@@ -14,18 +11,6 @@ namespace mervon {
 namespace {
 
 constexpr int32_t kMarkers = 4;
-
-/// Traces are called without the driver's lock. Close holds it while it waits for their calls to end, so one
-/// that comes for the lock then has to give up.
-std::unique_lock<std::recursive_mutex> LockDriver(Call& call) {
-    std::unique_lock lock(call.Root().ObjectLock(), std::try_to_lock);
-    while (!lock.owns_lock()) {
-        if (!call.Root().Initialized()) throw Refused{call.Errors().ReportError(Message::NotInitialized)};
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        static_cast<void>(lock.try_lock());
-    }
-    return lock;
-}
 
 /// The personality's trace of the same name.
 HRESULT FindTrace(Call& call, ComPtr<IUnknown>& found) {
@@ -69,7 +54,9 @@ int32_t TraceNumber(Call& call, size_t argument) {
 }  // namespace
 
 HRESULT FindSA(Call& call, const IID& iid, void** object) {
-    const auto lock = LockDriver(call);
+    // A trace comes without the driver's lock, and may get it when the driver has been closed.
+    const std::lock_guard lock(call.Root().ObjectLock());
+    if (!call.node.IsInitialized()) return call.Errors().ReportError(Message::NotInitialized);
     ComPtr<IUnknown> personality;
     const HRESULT hr =
         static_cast<Mervon&>(call.Root()).Personality_Select(Bstr("SA").Get(), personality.Out());

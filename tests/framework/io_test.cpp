@@ -404,10 +404,12 @@ TEST_F(InstrumentIO, ADeviceClearEndsTheWaitOfAnItem) {
     EXPECT_EQ(Ask("NEXT?"), "next");
 }
 
-TEST_F(InstrumentIO, AnItemWithoutItsRootHasNoInstrument) {
-    mervon::CRepCap item(*driver.Get(), kTraces, {"TRACE1", 1}, 0);
-    item.Detach();
-    EXPECT_EQ(item.IO().InstrPrintf("A"), E_FAIL);
+TEST_F(InstrumentIO, AnItemThatItsRootHasLetGoOfHasNoInstrument) {
+    driver->AddItem(kTraces, {"TRACE1", 1});
+    const ComPtr<mervon::CRepCap> item(driver->Items(kTraces).front());
+    driver->RemoveItem(kTraces, item.Get());
+    EXPECT_TRUE(FAILED(item->IO().InstrPrintf("A")));
+    EXPECT_EQ(TakeErrorText(), "Mervon: A connection to the instrument has not been established.");
     EXPECT_EQ(analyzer.Received(), Analyzer::Messages());
 }
 

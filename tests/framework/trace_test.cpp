@@ -55,7 +55,7 @@ protected:
     /// What one call records for the parameters.
     std::string Recorded(const std::function<TraceParamRecords()>& parameters) {
         EXPECT_EQ(tracer.OpenTraceFile(), S_OK);
-        { const CMethodTrace trace(&tracer, "I", "M", parameters); }
+        { const CMethodTrace trace(tracer, "I", "M", parameters); }
         tracer.CloseTraceFile();
         const std::string file = File();
         fs::remove("run.xml");
@@ -74,11 +74,11 @@ TEST_F(TraceTest, CallsNestWithTheirValuesBeforeAndAfter) {
         double result = 0;
         Bstr before(u"before"), after(u"after");
         BSTR message = before.Get();
-        const CMethodTrace outer(&tracer, "IMervonSystem2", "SelfTest", [&] {
+        const CMethodTrace outer(tracer, "IMervonSystem2", "SelfTest", [&] {
             return TraceParamRecords{TraceParamIn("lTimeout", 5), TraceParamInOut("message", &message),
                                      TraceParamOut("val", &result)};
         });
-        { const CMethodTrace inner(&tracer, "CDriverIOManager", "DeviceClear", NoParameters); }
+        { const CMethodTrace inner(tracer, "CDriverIOManager", "DeviceClear", NoParameters); }
         message = after.Get();
         result = 1.5e9;
         tracer.now += 75;
@@ -169,7 +169,7 @@ TEST_F(TraceTest, NextSessionContinuesAFileWhateverBytesItHolds) {
     for (int i = 0; i < 256; ++i) bytes += static_cast<char>(i);
     const auto record = [&](std::string_view method) {
         ASSERT_EQ(tracer.OpenTraceFile(), S_OK);
-        const CMethodTrace call(&tracer, "I", method,
+        const CMethodTrace call(tracer, "I", method,
                                 [&] { return TraceParamRecords{TraceParamIn("reply", bytes)}; });
         tracer.CloseTraceFile();
     };
@@ -198,7 +198,7 @@ TEST_F(TraceTest, SavesAfterWholeMinutes) {
     const auto savedAfter = [&](int64_t seconds) {
         tracer.now += seconds;
         const std::string before = File();
-        { const CMethodTrace call(&tracer, "I", "M", NoParameters); }
+        { const CMethodTrace call(tracer, "I", "M", NoParameters); }
         return File() != before;
     };
     EXPECT_FALSE(savedAfter(59));
@@ -213,12 +213,12 @@ TEST_F(TraceTest, StopsForGoodWhenTheFileIsFull) {
     tracer.TraceSizeMax = 0;
     tracer.TraceSaveInterval = 0;
     ASSERT_EQ(tracer.OpenTraceFile(), S_OK);
-    { const CMethodTrace call(&tracer, "I", "Last", NoParameters); }
+    { const CMethodTrace call(tracer, "I", "Last", NoParameters); }
     const std::string full = File();
     EXPECT_EQ(tracer.SetTracerState(true), S_OK);
     EXPECT_FALSE(tracer.IsTracing());
     EXPECT_FALSE(tracer.GetCurrentTraceElement()) << "personalities would go on";
-    { const CMethodTrace call(&tracer, "I", "Late", NoParameters); }
+    { const CMethodTrace call(tracer, "I", "Late", NoParameters); }
     tracer.CloseTraceFile();
     EXPECT_EQ(File(), full);
 
@@ -231,7 +231,7 @@ TEST_F(TraceTest, SwitchesOffAndOnInTheSameFile) {
     EXPECT_EQ(tracer.OpenTraceFile(), S_OK);
     EXPECT_FALSE(tracer.IsTracing());
     const auto call = [&](std::string_view method) {
-        const CMethodTrace trace(&tracer, "I", method, NoParameters);
+        const CMethodTrace trace(tracer, "I", method, NoParameters);
     };
 
     EXPECT_EQ(tracer.SetTracerState(true), S_OK);
@@ -268,7 +268,7 @@ TEST_F(TraceTest, ACallKeepsItsErrorObjectWhenTheTraceCannotBeSaved) {
     ASSERT_EQ(tracer.OpenTraceFile(), S_OK);
     fs::remove_all("logs");
     {
-        const CMethodTrace call(&tracer, "I", "M", NoParameters);
+        const CMethodTrace call(tracer, "I", "M", NoParameters);
         Fail(E_FAIL, "the call's own");
     }
     ComPtr<IErrorInfo> error;
@@ -302,8 +302,8 @@ TEST_F(TraceTest, ThreadsOfHostAndPersonalityNestTheirOwnCalls) {
 
     const auto work = [](CTracer& first, CTracer& second, std::string_view name) {
         for (int i = 0; i < 20; ++i) {
-            const CMethodTrace outer(&first, name, "Outer", NoParameters);
-            const CMethodTrace inner(&second, name, "Inner", NoParameters);
+            const CMethodTrace outer(first, name, "Outer", NoParameters);
+            const CMethodTrace inner(second, name, "Inner", NoParameters);
         }
     };
     std::thread host(work, std::ref<CTracer>(tracer), std::ref<CTracer>(user), "Host");
