@@ -32,21 +32,6 @@ void SetAttribute(const Element& element, std::string_view name, std::string_vie
     Require(element->setAttribute(Bstr(name).Get(), Bstr(text).Get()));
 }
 
-size_t SizeOf(VARTYPE type) {
-    switch (type) {
-        case VT_I1:
-        case VT_UI1: return 1;
-        case VT_I2:
-        case VT_UI2:
-        case VT_BOOL: return 2;
-        case VT_I4:
-        case VT_UI4:
-        case VT_INT:
-        case VT_R4: return 4;
-        default: return 8;
-    }
-}
-
 template <class T>
 T At(const void* variable) {
     return *static_cast<const T*>(variable);
@@ -122,7 +107,7 @@ void WritePointerArrayValue(const Element& parameter, VARTYPE type, const void* 
     WriteDimensions(parameter, 1, std::to_string(count));
     for (int32_t i = 0; i < std::min(count, mostElements); ++i)
         WriteElement(parameter,
-                     FormatScalarValue(type, static_cast<const char*>(elements) + i * SizeOf(type)));
+                     FormatScalarValue(type, static_cast<const char*>(elements) + i * ElementSize(type)));
 }
 
 void WriteParameterValue(const Element& parameter, const VARIANT& value, int32_t count,
@@ -171,7 +156,7 @@ Variant TraceCopy(VARTYPE type, const void* variable) {
     if (type == VT_VARIANT)
         lent = At<VARIANT>(variable);
     else
-        std::memcpy(&lent.llVal, variable, SizeOf(type));
+        std::memcpy(&lent.llVal, variable, type & VT_ARRAY ? sizeof(SAFEARRAY*) : ElementSize(type));
     Variant copy;
     if (FAILED(VariantCopy(&copy, &lent))) (&copy)->vt = VT_ERROR;
     return copy;

@@ -261,6 +261,8 @@ struct SAFEARRAYBOUND {
 };
 
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);
+/// Bytes that a value of this type takes; 0 when arrays cannot hold it.
+size_t ElementSize(VARTYPE type);
 SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lowerBound, uint32_t count);
 HRESULT SafeArrayDestroy(SAFEARRAY* array);
 HRESULT SafeArrayCopy(SAFEARRAY* source, SAFEARRAY** copy);

@@ -14,8 +14,6 @@ struct SAFEARRAY {
     std::vector<std::byte> data;
 };
 
-namespace {
-
 size_t ElementSize(VARTYPE type) {
     switch (type) {
         case VT_I1:
@@ -39,6 +37,8 @@ size_t ElementSize(VARTYPE type) {
         default: return 0;
     }
 }
+
+namespace {
 
 bool OwnsElements(VARTYPE type) {
     return type == VT_BSTR || type == VT_UNKNOWN || type == VT_DISPATCH || type == VT_VARIANT;

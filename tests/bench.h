@@ -23,6 +23,9 @@ void InstallDrivers();
 /// Lets the analyzer answer as one of this model does.
 void MakeModel(Analyzer& analyzer, std::string_view model);
 
+inline constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
+inline constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
+
 enum Mode { kLive, kSimulated };
 
 /// An analyzer, the three drivers installed, and an open session between them: all that a test of a member

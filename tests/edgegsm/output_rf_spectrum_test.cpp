@@ -1,5 +1,4 @@
-#include "mervon/edgegsm.h"
-#include "tests/bench.h"
+#include "tests/edgegsm/personality.h"
 
 // The measurement exists for GSM and for EDGE signals. Both have the same members, yet their commands differ
 // in more than one word.
@@ -35,13 +34,7 @@ using Reals = std::vector<double>;
 using Numbers = std::vector<int32_t>;
 using States = std::vector<VARIANT_BOOL>;
 
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE, kOff = VARIANT_FALSE;
 constexpr HRESULT kUnexpectedResponse = static_cast<HRESULT>(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("EdgeGSM");
-}
 
 TEST(OutputRFSpectrum, MeasuresFromSetupToVerdict) {
     Bench bench(kTrb);

@@ -1,19 +1,10 @@
 #include <chrono>
 
-#include "mervon/edgegsm.h"
-#include "tests/bench.h"
+#include "tests/edgegsm/personality.h"
 
 // The settings that all EDGE/GSM measurements share.
 
 namespace {
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("EdgeGSM");
-}
 
 // ---- The way to the settings
 

@@ -1,5 +1,4 @@
-#include "mervon/edgegsm.h"
-#include "tests/bench.h"
+#include "tests/edgegsm/personality.h"
 
 // The measurements that take any signal: spectrum, waveform and monitor spectrum.
 
@@ -20,11 +19,6 @@ using MonitorMarker = IMervonEdgeGSMMonitorMarker;
 using MonitorSweep = IMervonEdgeGSMMonitorSweepCoupling;
 using MonitorTraces = IMervonEdgeGSMMonitorTraces;
 using MonitorTrigger = IMervonEdgeGSMMonitorTrigger;
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("EdgeGSM");
-}
 
 TEST(Spectrum, MeasuresFromSetupToMarker) {
     Bench bench(kHvk);

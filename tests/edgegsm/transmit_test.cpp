@@ -1,7 +1,6 @@
 #include <chrono>
 
-#include "mervon/edgegsm.h"
-#include "tests/bench.h"
+#include "tests/edgegsm/personality.h"
 
 // Transmit power, and transmit band spurious of GSM and of EDGE signals.
 
@@ -20,11 +19,6 @@ using Edge = IMervonEdgeGSMEdgeTransmitBandSpurious;
 using EdgeAverage = IMervonEdgeGSMEdgeTransmitBandSpuriousAverage;
 using EdgeDisplay = IMervonEdgeGSMEdgeTransmitBandSpuriousDisplay;
 using EdgeWindowY = IMervonEdgeGSMEdgeTransmitBandSpuriousDisplayWindowY;
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("EdgeGSM");
-}
 
 TEST(TransmitPower, MeasuresFromSetupToMarker) {
     Bench bench(kTrb);

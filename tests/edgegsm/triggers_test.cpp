@@ -1,17 +1,9 @@
-#include "mervon/edgegsm.h"
-#include "tests/bench.h"
+#include "tests/edgegsm/personality.h"
 
 namespace {
 
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
 constexpr auto kNegative = MervonEdgeGSMSlopeTypeNegative;
 constexpr auto kUnknownSlope = static_cast<MervonEdgeGSMSlopeTypeEnum>(7);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("EdgeGSM");
-}
 
 TEST(EdgeGsmTriggers, EveryTriggerIsReachedFromTheRoot) {
     Bench bench(kTrb);

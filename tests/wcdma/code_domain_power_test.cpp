@@ -43,36 +43,31 @@ TEST(CodeDomainPower, MeasuresFromSelectionToTheChannel) {
 
 TEST(CodeDomainPower, SendsWhatEachFamilyUnderstands) {
     Bench trb(kTrb), hvk(kHvk);
-    struct Case {
-        std::function<HRESULT(Bench&)> put;
-        std::string trb, hvk;
-    };
-    const Case cases[] = {
-        {[](Bench& bench) {
-             return Select<CodeDomain>(bench)->put_DataBitFormat(MervonWCDMABitFormatTristate);
-         },
-         "DISP:CDP:TEXT:BFOR TRI", "CALC:CDP:DBIT:FORMAT TRI"},
-        {[](Bench& bench) {
-             return Select<CodeDomain>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
-         },
-         ":TRIG:CDP:SEQ:SOUR EXT1", "SENS:CDP:TRIG:SOUR EXT"},
-        {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMACDPowerViewDemodBits); },
-         ":DISP:CDP:VIEW:SEL DBIT", ":DISP:CDP:VIEW DBIT"},
-        {[](Bench& bench) {
-             return Select<CodeDomain>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryGated);
-         },
-         NotSupported("MervonWCDMASymbolBoundaryGated", "val", "put_SymbolBoundary"), "SENS:CDP:SBO GAT"},
-        {[](Bench& bench) {
-             return Select<CodeDomain>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryCustom);
-         },
-         "SENS:CDP:SBO CUST", NotSupported("MervonWCDMASymbolBoundaryCustom", "val", "put_SymbolBoundary")},
-        {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMACDPowerViewLongDemod); },
-         ":DISP:CDP:VIEW:SEL LDEM", "MervonWCDMA: Invalid value (5) for method put_View, parameter val."},
-    };
-    for (const Case& expected : cases) {
-        EXPECT_EQ(trb.Sent(expected.put(trb)), expected.trb);
-        EXPECT_EQ(hvk.Sent(expected.put(hvk)), expected.hvk);
-    }
+    ExpectByFamily(
+        trb, hvk,
+        {
+            {[](Bench& bench) {
+                 return Select<CodeDomain>(bench)->put_DataBitFormat(MervonWCDMABitFormatTristate);
+             },
+             "DISP:CDP:TEXT:BFOR TRI", "CALC:CDP:DBIT:FORMAT TRI"},
+            {[](Bench& bench) {
+                 return Select<CodeDomain>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
+             },
+             ":TRIG:CDP:SEQ:SOUR EXT1", "SENS:CDP:TRIG:SOUR EXT"},
+            {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMACDPowerViewDemodBits); },
+             ":DISP:CDP:VIEW:SEL DBIT", ":DISP:CDP:VIEW DBIT"},
+            {[](Bench& bench) {
+                 return Select<CodeDomain>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryGated);
+             },
+             NotSupported("MervonWCDMASymbolBoundaryGated", "val", "put_SymbolBoundary"), "SENS:CDP:SBO GAT"},
+            {[](Bench& bench) {
+                 return Select<CodeDomain>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryCustom);
+             },
+             "SENS:CDP:SBO CUST",
+             NotSupported("MervonWCDMASymbolBoundaryCustom", "val", "put_SymbolBoundary")},
+            {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMACDPowerViewLongDemod); },
+             ":DISP:CDP:VIEW:SEL LDEM", "MervonWCDMA: Invalid value (5) for method put_View, parameter val."},
+        });
 
     const auto power = Select<CodeDomain>(trb);
     EXPECT_EQ(trb.Sent(power->put_PRACHSignature(15)), "SENS:CDP:PRAC:SIGN 15");

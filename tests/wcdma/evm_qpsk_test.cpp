@@ -41,24 +41,18 @@ TEST(EVMQPSK, MeasuresFromSelectionToTheTrace) {
 
 TEST(EVMQPSK, SendsWhatEachFamilyUnderstands) {
     Bench trb(kTrb), hvk(kHvk);
-    struct Case {
-        std::function<HRESULT(Bench&)> put;
-        std::string trb, hvk;
-    };
-    const Case cases[] = {
-        {[](Bench& bench) {
-             return Select<Evm>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
-         },
-         "TRIG:EVMQ:SEQ:SOUR EXT1", ":SENS:EVMQ:TRIG:SOUR EXT"},
-        {[](Bench& bench) { return Select<Filter>(bench)->put_Alpha(0.22); }, "SENS:EVMQ:FILT:RRC:ALPH 0.22",
-         "SENS:EVMQ:ALPH 0.22"},
-        {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMAEVMQPSKViewIQError); },
-         "DISP:EVMQ:VIEW:SEL ERR", "DISP:EVMQ:VIEW ERR"},
-    };
-    for (const Case& expected : cases) {
-        EXPECT_EQ(trb.Sent(expected.put(trb)), expected.trb);
-        EXPECT_EQ(hvk.Sent(expected.put(hvk)), expected.hvk);
-    }
+    ExpectByFamily(
+        trb, hvk,
+        {
+            {[](Bench& bench) {
+                 return Select<Evm>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
+             },
+             "TRIG:EVMQ:SEQ:SOUR EXT1", ":SENS:EVMQ:TRIG:SOUR EXT"},
+            {[](Bench& bench) { return Select<Filter>(bench)->put_Alpha(0.22); },
+             "SENS:EVMQ:FILT:RRC:ALPH 0.22", "SENS:EVMQ:ALPH 0.22"},
+            {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMAEVMQPSKViewIQError); },
+             "DISP:EVMQ:VIEW:SEL ERR", "DISP:EVMQ:VIEW ERR"},
+        });
 
     const auto evm = Select<Evm>(hvk);
     EXPECT_EQ(hvk.Sent(evm->put_ChipPoints(-1)), "SENS:EVMQ:TRAC:PPCH -1");

@@ -47,42 +47,38 @@ TEST(ModulationAccuracy, MeasuresFromSelectionToTheMarker) {
 
 TEST(ModulationAccuracy, SendsWhatEachFamilyUnderstands) {
     Bench trb(kTrb), hvk(kHvk);
-    struct Case {
-        std::function<HRESULT(Bench&)> put;
-        std::string trb, hvk;
-    };
-    const Case cases[] = {
-        {[](Bench& bench) {
-             return Select<Accuracy>(bench)->put_MeasurementInterval(MervonWCDMAMeasurementInterval3Slot);
-         },
-         "SENS:RHO:CAPT:TIME:FRAM 0.2", "SENS:RHO:CAPT:TIME 0.2"},
-        {[](Bench& bench) {
-             return Select<Accuracy>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
-         },
-         ":TRIG:RHO:SEQ:SOUR EXT1", "SENS:RHO:TRIG:SOUR EXT"},
-        {[](Bench& bench) { return Select<Accuracy>(bench)->put_TriggerSource(MervonWCDMATriggerSourceIF); },
-         "MervonWCDMA: Invalid value (7) for method put_TriggerSource, parameter val.",
-         "SENS:RHO:TRIG:SOUR IF"},
-        {[](Bench& bench) { return Select<Filter>(bench)->put_Alpha(0.22); }, "SENS:RHO:FILT:RRC:ALPH 0.22",
-         "SENS:RHO:ALPH 0.22"},
-        {[](Bench& bench) {
-             return Select<Display>(bench)->put_View(MervonWCDMAModulationAccuracyViewCDError);
-         },
-         ":DISP:RHO:VIEW CDE", ":DISP:RHO:VIEW CDER"},
-        // Code domain power refuses one of these on each family; here the analyzer judges.
-        {[](Bench& bench) {
-             return Select<Accuracy>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryGated);
-         },
-         "SENS:RHO:SBO GAT", "SENS:RHO:SBO GAT"},
-        {[](Bench& bench) {
-             return Select<Accuracy>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryCustom);
-         },
-         "SENS:RHO:SBO CUST", "SENS:RHO:SBO CUST"},
-    };
-    for (const Case& expected : cases) {
-        EXPECT_EQ(trb.Sent(expected.put(trb)), expected.trb);
-        EXPECT_EQ(hvk.Sent(expected.put(hvk)), expected.hvk);
-    }
+    ExpectByFamily(
+        trb, hvk,
+        {
+            {[](Bench& bench) {
+                 return Select<Accuracy>(bench)->put_MeasurementInterval(MervonWCDMAMeasurementInterval3Slot);
+             },
+             "SENS:RHO:CAPT:TIME:FRAM 0.2", "SENS:RHO:CAPT:TIME 0.2"},
+            {[](Bench& bench) {
+                 return Select<Accuracy>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
+             },
+             ":TRIG:RHO:SEQ:SOUR EXT1", "SENS:RHO:TRIG:SOUR EXT"},
+            {[](Bench& bench) {
+                 return Select<Accuracy>(bench)->put_TriggerSource(MervonWCDMATriggerSourceIF);
+             },
+             "MervonWCDMA: Invalid value (7) for method put_TriggerSource, parameter val.",
+             "SENS:RHO:TRIG:SOUR IF"},
+            {[](Bench& bench) { return Select<Filter>(bench)->put_Alpha(0.22); },
+             "SENS:RHO:FILT:RRC:ALPH 0.22", "SENS:RHO:ALPH 0.22"},
+            {[](Bench& bench) {
+                 return Select<Display>(bench)->put_View(MervonWCDMAModulationAccuracyViewCDError);
+             },
+             ":DISP:RHO:VIEW CDE", ":DISP:RHO:VIEW CDER"},
+            // Code domain power refuses one of these on each family; here the analyzer judges.
+            {[](Bench& bench) {
+                 return Select<Accuracy>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryGated);
+             },
+             "SENS:RHO:SBO GAT", "SENS:RHO:SBO GAT"},
+            {[](Bench& bench) {
+                 return Select<Accuracy>(bench)->put_SymbolBoundaryBTS(MervonWCDMASymbolBoundaryCustom);
+             },
+             "SENS:RHO:SBO CUST", "SENS:RHO:SBO CUST"},
+        });
 
     const auto accuracy = Select<Accuracy>(trb);
     EXPECT_EQ(trb.Sent(accuracy->put_ActiveThreshold(-20.5)), "CALC:RHO:ASET:THR -20.5");

@@ -1,6 +1,5 @@
 // Power control and power vs time.
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -22,19 +21,7 @@ using BurstMarker = IMervonWCDMAPowerVsTimeMarker;
 using Reals = std::vector<double>;
 using Tests = std::vector<MervonWCDMATestEnum>;
 
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
 constexpr HRESULT kNullPointer = HResult(0x80047058);
-constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
-
-std::string NoSuchFeature(const std::string& member) {
-    return "MervonWCDMA: Instrument model does not support this feature: " + member + ".";
-}
 
 // ---- Power control
 
@@ -79,46 +66,42 @@ TEST(PowerControl, MeasuresFromSelectionToMarker) {
 
 TEST(PowerControl, SendsWhatEachFamilyUnderstands) {
     Bench trb(kTrb), hvk(kHvk);
-    struct Case {
-        std::function<HRESULT(Bench&)> put;
-        std::string trb, hvk;
-    };
-    const Case cases[] = {
-        {[](Bench& bench) {
-             return Select<PowerControl>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
-         },
-         ":TRIG:PCON:SEQ:SOUR EXT1", "SENS:PCON:TRIG:SOUR EXT"},
-        {[](Bench& bench) {
-             return Select<PowerControl>(bench)->put_TriggerSource(MervonWCDMATriggerSourceIF);
-         },
-         "MervonWCDMA: Invalid value (7) for method put_TriggerSource, parameter val.",
-         "SENS:PCON:TRIG:SOUR IF"},
-        {[](Bench& bench) { return Select<PowerControl>(bench)->put_IFGain(kOn); },
-         "SENS:PCON:IF:GAIN:STAT 1", NoSuchFeature("put_IFGain")},
-        {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMADisplayViewPhase); },
-         "DISP:PCON:VIEW:SEL PHAS", "DISP:PCON:VIEW PHAS"},
-        {[](Bench& bench) { return Select<WindowX>(bench)->put_Scale(MervonWCDMAPControlViewPhase, 2.5); },
-         ":DISPlay:PCONtrol:VIEW2:WINDow:TRACe:X:PDIVision 2.5",
-         ":DISPlay:PCONtrol:VIEW PHAS;:DISPlay:WINDow:TRACe:X:SCALe:PDIVision 2.5"},
-        {[](Bench& bench) {
-             return Select<WindowY>(bench)->put_ScaleAuto(MervonWCDMAPControlViewPower, kOff);
-         },
-         ":DISPlay:PCONtrol:VIEW1:WINDow:TRACe:Y:COUPle 0",
-         ":DISPlay:PCONtrol:VIEW POW;:DISPlay:WINDow:TRACe:Y:SCALe:COUPle 0"},
-        {[](Bench& bench) {
-             return Select<WindowY>(bench)->put_Reference(MervonWCDMAPControlViewEnum{2}, -20);
-         },
-         "MervonWCDMA: Invalid value (2) for method put_Reference, parameter View.",
-         "MervonWCDMA: Invalid value (2) for method put_Reference, parameter View."},
-        {[](Bench& bench) {
-             return Select<Marker>(bench)->put_Function(MervonWCDMAMarkerFunctionBandDensity);
-         },
-         NoSuchFeature("put_Function"), "CALC:PCON:MARK1:FUNC BDEN"},
-    };
-    for (const Case& expected : cases) {
-        EXPECT_EQ(trb.Sent(expected.put(trb)), expected.trb);
-        EXPECT_EQ(hvk.Sent(expected.put(hvk)), expected.hvk);
-    }
+    ExpectByFamily(
+        trb, hvk,
+        {
+            {[](Bench& bench) {
+                 return Select<PowerControl>(bench)->put_TriggerSource(MervonWCDMATriggerSourceExternal1);
+             },
+             ":TRIG:PCON:SEQ:SOUR EXT1", "SENS:PCON:TRIG:SOUR EXT"},
+            {[](Bench& bench) {
+                 return Select<PowerControl>(bench)->put_TriggerSource(MervonWCDMATriggerSourceIF);
+             },
+             "MervonWCDMA: Invalid value (7) for method put_TriggerSource, parameter val.",
+             "SENS:PCON:TRIG:SOUR IF"},
+            {[](Bench& bench) { return Select<PowerControl>(bench)->put_IFGain(kOn); },
+             "SENS:PCON:IF:GAIN:STAT 1", NoSuchFeature("put_IFGain")},
+            {[](Bench& bench) { return Select<Display>(bench)->put_View(MervonWCDMADisplayViewPhase); },
+             "DISP:PCON:VIEW:SEL PHAS", "DISP:PCON:VIEW PHAS"},
+            {[](Bench& bench) {
+                 return Select<WindowX>(bench)->put_Scale(MervonWCDMAPControlViewPhase, 2.5);
+             },
+             ":DISPlay:PCONtrol:VIEW2:WINDow:TRACe:X:PDIVision 2.5",
+             ":DISPlay:PCONtrol:VIEW PHAS;:DISPlay:WINDow:TRACe:X:SCALe:PDIVision 2.5"},
+            {[](Bench& bench) {
+                 return Select<WindowY>(bench)->put_ScaleAuto(MervonWCDMAPControlViewPower, kOff);
+             },
+             ":DISPlay:PCONtrol:VIEW1:WINDow:TRACe:Y:COUPle 0",
+             ":DISPlay:PCONtrol:VIEW POW;:DISPlay:WINDow:TRACe:Y:SCALe:COUPle 0"},
+            {[](Bench& bench) {
+                 return Select<WindowY>(bench)->put_Reference(MervonWCDMAPControlViewEnum{2}, -20);
+             },
+             "MervonWCDMA: Invalid value (2) for method put_Reference, parameter View.",
+             "MervonWCDMA: Invalid value (2) for method put_Reference, parameter View."},
+            {[](Bench& bench) {
+                 return Select<Marker>(bench)->put_Function(MervonWCDMAMarkerFunctionBandDensity);
+             },
+             NoSuchFeature("put_Function"), "CALC:PCON:MARK1:FUNC BDEN"},
+        });
 
     const auto display = Select<Display>(trb);
     EXPECT_EQ(trb.Sent(display->put_SlotNumber(MervonWCDMAPositionAbsolute)), "DISP:PCON:WIND:TEXT:SNUM ABS");

@@ -26,8 +26,6 @@ using States = std::vector<VARIANT_BOOL>;
 using Numbers = std::vector<int32_t>;
 using Tests = std::vector<MervonWCDMATestEnum>;
 
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-
 void SelectMobileStation(Bench& bench) {
     EXPECT_EQ(Select<IMervonWCDMARadio>(bench)->put_Device(MervonWCDMARadioDeviceMS), S_OK);
     bench.analyzer.TakeReceived();

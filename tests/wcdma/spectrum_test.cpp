@@ -1,6 +1,5 @@
 // The measurements that take any signal: spectrum, waveform and monitor spectrum.
-#include "mervon/wcdma.h"
-#include "tests/bench.h"
+#include "tests/wcdma/personality.h"
 
 namespace {
 
@@ -21,23 +20,6 @@ using MonitorMarker = IMervonWCDMAMonitorMarker;
 using MonitorSweep = IMervonWCDMAMonitorSweepCoupling;
 using MonitorTrace = IMervonWCDMAMonitorTrace;
 using MonitorTraces = IMervonWCDMAMonitorTraces;
-
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-
-template <class Interface>
-ComPtr<Interface> Select(Bench& bench) {
-    return bench.Select<Interface>("WCDMA");
-}
-
-std::string NoSuchFeature(const std::string& member) {
-    return "MervonWCDMA: Instrument model does not support this feature: " + member + ".";
-}
-
-std::string InvalidValue(int value, const std::string& member, const std::string& parameter = "val") {
-    return "MervonWCDMA: Invalid value (" + std::to_string(value) + ") for method " + member +
-           ", parameter " + parameter + ".";
-}
 
 // ---- Spectrum
 

@@ -15,8 +15,6 @@ using Reals = std::vector<double>;
 using States = std::vector<VARIANT_BOOL>;
 using Numbers = std::vector<int32_t>;
 
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
-
 TEST(Spurious, MeasuresFromSelectionToVerdict) {
     Bench bench(kTrb);
     const auto spurious = Get(Select<IMervonWCDMA>(bench), &IMervonWCDMA::get_Spurious);
