@@ -87,9 +87,9 @@ struct MemberRecord {
     const InterfaceRecord* interface;
     std::string_view name;
     Kind kind;
-    std::span<const Parameter> parameters;
-    CSupportedModelValidator validator;
-    CModelBasedMap<std::string_view> command;  ///< with a conversion for every value that goes into it
+    std::span<const Parameter> parameters = {};
+    CSupportedModelValidator validator = {};
+    CModelBasedMap<std::string_view> command = {};  ///< with a conversion for every value that goes into it
     Body body;
 
     Body need = nullptr;                        ///< has to succeed before the body runs

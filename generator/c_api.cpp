@@ -28,10 +28,10 @@ public:
 
     CFunction Make(const Signature& signature) {
         const std::string name = NameOf(signature);
-        function_ = {name, {"ViSession Vi"}, "", signature};
+        function_ = {name, "ViSession Vi", "", signature};
         const bool named = signature.kind == Signature::Kind::Name;
         const std::string itemGetter = module_.ItemGetterOf(interface_);
-        if (!itemGetter.empty()) function_.parameters.push_back("ViConstString Selector");
+        if (!itemGetter.empty()) function_.parameters += ", ViConstString Selector";
         for (const Parameter& parameter : signature.parameters) Add(parameter);
 
         const std::string member = "&" + interface_.name + "::" + signature.name;
@@ -82,24 +82,24 @@ private:
     }
 
     void AddOne(const std::string& parameter, const std::string& argument) {
-        function_.parameters.push_back(parameter);
+        function_.parameters += ", " + parameter;
         arguments_ += ", " + argument;
     }
 
     void AddText(const std::string& name, Direction direction) {
         if (direction == Direction::In) return AddOne("ViConstString " + name, "InText(" + name + ")");
-        function_.parameters.push_back("ViInt32 " + name + "BufferSize");
-        function_.parameters.push_back("ViChar " + name + "[]");
+        function_.parameters += ", ViInt32 " + name + "BufferSize";
+        function_.parameters += ", ViChar " + name + "[]";
         const std::string both = name + "BufferSize, " + name;
         arguments_ += function_.signature.accessor->once ? ", " + both : ", OutText(" + both + ")";
     }
 
     void AddArray(const std::string& type, const std::string& name, Direction direction) {
         const std::string both = name + "ArraySize, " + name;
-        function_.parameters.push_back("ViInt32 " + name + "ArraySize");
+        function_.parameters += ", ViInt32 " + name + "ArraySize";
         if (direction == Direction::In)
             return AddOne("const Vi" + type + " " + name + "[]", "InArray(" + both + ")");
-        function_.parameters.push_back("Vi" + type + " " + name + "[]");
+        function_.parameters += ", Vi" + type + " " + name + "[]";
         AddOne(
             "ViInt32* " + name + "ActualSize",
             (direction == Direction::Out ? "OutArray(" : "InOutArray(") + both + ", " + name + "ActualSize)");

@@ -9,9 +9,9 @@ namespace generator {
 
 /// A function of the C interface. It calls one member.
 struct CFunction {
-    std::string name;                     ///< "Mvr_EdgeGSM_EdgeEVMMarkerSearch"
-    std::vector<std::string> parameters;  ///< "ViSession Vi", "ViInt32 SearchType"
-    std::string call;  ///< "Call(Vi, kEdgeGSM, &IMervonEdgeGSMEdgeEVMMarker::Search, SearchType)"
+    std::string name;        ///< "Mvr_EdgeGSM_EdgeEVMMarkerSearch"
+    std::string parameters;  ///< "ViSession Vi, ViInt32 SearchType"
+    std::string call;        ///< "Call(Vi, kEdgeGSM, &IMervonEdgeGSMEdgeEVMMarker::Search, SearchType)"
     Signature signature;
 };
 

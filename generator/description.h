@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/guid.h"
+
 // The interface descriptions in memory, as the parser reads them. README.md in this folder explains the
 // language.
 
@@ -145,7 +147,7 @@ struct ItemClass {
     Place place;
     std::string name;
     std::vector<std::string> interfaces;
-    std::vector<std::string> categories;  ///< component categories that the class is registered under
+    std::vector<GUID> categories;  ///< component categories that the class is registered under
     std::vector<ItemName> names;
 };
 

@@ -6,9 +6,10 @@
 #include <sstream>
 
 #include "generator/c_api.h"
+#include "generator/layout.h"
 #include "generator/writer.h"
 
-// generate MODULE OUTPUT-FOLDER --bodies HEADER... --descriptions FILE...
+// Makes C++ and C code of the interface descriptions, which README.md in this folder explains.
 
 namespace {
 
@@ -24,9 +25,12 @@ std::string ReadFile(const std::string& path) {
 
 /// Leaves a file alone that would not change, so that nothing is compiled again for it.
 void WriteFile(const std::filesystem::path& path, const std::string& text) {
+    const std::string fitted = FitLines(text);
     std::filesystem::create_directories(path.parent_path());
-    if (std::filesystem::exists(path) && ReadFile(path.string()) == text) return;
-    std::ofstream(path) << text;
+    if (std::filesystem::exists(path) && ReadFile(path.string()) == fitted) return;
+    std::ofstream out(path);
+    out << fitted;
+    if (!out.flush()) throw Mistake{{path.string(), 0}, "the file cannot be written"};
 }
 
 /// The bodies that descriptions may name are those that the module's headers declare.

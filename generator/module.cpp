@@ -59,7 +59,8 @@ void Resolved::Index() {
             if (!enums_.emplace(enumeration.name, &enumeration).second)
                 throw Mistake{enumeration.place, enumeration.name + " is described twice"};
         for (const ItemClass& itemClass : file.itemClasses) {
-            itemClasses_[itemClass.name] = &itemClass;
+            if (!itemClasses_.emplace(itemClass.name, &itemClass).second)
+                throw Mistake{itemClass.place, itemClass.name + " is described twice"};
             itemInterfaces_.insert(itemClass.interfaces.begin(), itemClass.interfaces.end());
         }
         for (const Interface& interface : file.interfaces) {

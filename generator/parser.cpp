@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <set>
 
@@ -57,7 +58,10 @@ private:
         return Take().text;
     }
     std::string Number(const std::string& what) {
-        if (Peek().kind != Token::Kind::Number) Fail(Peek(), "expected " + what + ", not " + Peek().text);
+        char* end = nullptr;
+        std::strtod(Peek().text.c_str(), &end);
+        if (Peek().kind != Token::Kind::Number || *end)
+            Fail(Peek(), "expected " + what + ", not " + Peek().text);
         return Take().text;
     }
     std::string Text(const std::string& what) {
@@ -138,7 +142,9 @@ private:
         Expect(":");
         do result.interfaces.push_back(Word("an interface"));
         while (Accept(","));
-        while (Accept("category")) result.categories.push_back(Text("the category's GUID"));
+        while (Accept("category"))
+            if (!GuidFromText(Text("the category's GUID"), result.categories.emplace_back()))
+                throw Mistake{result.place, "the category is no GUID"};
         if (!Accept("{")) return result;
         for (int32_t number = 0; !Accept("}"); ++number) {
             const Token name = Take();
@@ -265,7 +271,7 @@ private:
         member.place = Here();
         const int column = Peek().column;
         if (Peek().kind == Token::Kind::Number) {
-            member.slot = std::stoi(Take().text);
+            member.slot = std::stoi(Number("the member's slot"));
             Expect(":");
         }
         const Token word = Take();

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <iterator>
 #include <set>
 #include <sstream>
 
@@ -10,37 +9,17 @@ namespace generator {
 
 namespace {
 
-constexpr size_t kLineWidth = 110;
-
-/// The pieces with a blank between them, over as many lines as they need.
-std::string Wrapped(const std::string& head, const std::vector<std::string>& pieces, const std::string& end) {
-    const std::string indent(head.size(), ' ');
-    std::string text = head;
-    size_t lineStart = 0;
-    for (size_t i = 0; i < pieces.size(); ++i) {
-        const std::string piece = i + 1 < pieces.size() ? pieces[i] : pieces[i] + end;
-        if (i > 0 && text.size() - lineStart + 1 + piece.size() > kLineWidth) {
-            text += "\n";
-            lineStart = text.size();
-            text += indent;
-        } else if (i > 0) {
-            text += ' ';
-        }
-        text += piece;
-    }
-    return text;
+void WriteComment(std::ostream& out, const std::string& text) {
+    if (!text.empty()) out << "/* " << text << " */\n";
 }
 
-void WriteComment(std::ostream& out, const std::string& text) {
-    std::stringstream stream(text);
-    const std::vector<std::string> words{std::istream_iterator<std::string>(stream), {}};
-    if (!words.empty()) out << Wrapped("/* ", words, " */") << "\n";
+/// The help text and a list behind it; either may be missing.
+std::string WithList(const std::string& help, const std::string& list) {
+    return help + (help.empty() || list.empty() ? "" : " ") + list;
 }
 
 std::string Prototype(const CFunction& function) {
-    std::vector<std::string> parameters = function.parameters;
-    for (size_t i = 0; i + 1 < parameters.size(); ++i) parameters[i] += ',';
-    return Wrapped("ViStatus " + function.name + "(", parameters, ")");
+    return "ViStatus " + function.name + "(" + function.parameters + ")";
 }
 
 /// "EdgeEVMTrace" becomes "EDGE_EVM_TRACE".
@@ -193,12 +172,12 @@ private:
             for (const ItemClass& itemClass : file.itemClasses)
                 if (std::ranges::count(itemClass.interfaces, interface.name))
                     for (const ItemName& item : itemClass.names)
-                        names += (names.empty() ? " Selectors: " : ", ") + item.name;
+                        names += (names.empty() ? "Selectors: " : ", ") + item.name;
         return names;
     }
 
     void WriteInterface(std::ostream& out, const CInterface& interface) const {
-        const std::string about = interface.interface->help + SelectorsOf(*interface.interface);
+        const std::string about = WithList(interface.interface->help, SelectorsOf(*interface.interface));
         if (!about.empty()) {
             WriteComment(out, "---- " + about);
             out << "\n";
@@ -233,8 +212,8 @@ private:
         for (const Parameter& parameter : function.signature.parameters)
             if (const Enum* enumeration = module_.module->FindEnum(parameter.type.name))
                 if (const std::string prefix = ValuePrefix(*enumeration); values.find(prefix) == values.npos)
-                    values += (values.empty() ? " Values: " : ", ") + prefix + "...";
-        WriteComment(out, function.signature.member->help + values);
+                    values += (values.empty() ? "Values: " : ", ") + prefix + "...";
+        WriteComment(out, WithList(function.signature.member->help, values));
         out << Prototype(function) << ";\n";
     }
 
@@ -258,10 +237,10 @@ size_t CountAttributes(const CModule& module) {
 
 std::string WriteCHeader(const std::string& handWritten, const std::vector<CModule>& modules) {
     std::ostringstream out;
-    out << "#ifndef MERVON_H\n#define MERVON_H\n"
-        << handWritten << "\n#ifdef __cplusplus\nextern \"C\" {\n#endif\n\n";
+    const size_t end = handWritten.rfind("#ifdef __cplusplus");  // of the extern "C" that all functions need
+    out << "#ifndef MERVON_H\n#define MERVON_H\n" << handWritten.substr(0, end);
     for (const CModule& module : modules) HeaderWriter(out, module).Run();
-    out << "#ifdef __cplusplus\n}\n#endif\n\n#endif\n";
+    out << handWritten.substr(end) << "\n#endif\n";
     return out.str();
 }
 

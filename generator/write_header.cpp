@@ -36,7 +36,7 @@ void WriteInterface(std::ostream& out, const Resolved& module, const Interface& 
     WriteHelp(out, interface.help, "");
     out << "struct " << interface.name << " : " << (interface.base.empty() ? "IUnknown" : interface.base)
         << " {\n"
-        << "    static constexpr GUID Iid = " << GuidLiteral(GuidFromName(interface.name)) << ";\n\n";
+        << "    static constexpr GUID Iid" << GuidLiteral(GuidFromName(interface.name)) << ";\n\n";
     int next = kFirstSlot;
     for (const Signature& signature : module.Signatures(interface)) {
         for (; next < signature.slot; ++next)
@@ -70,15 +70,14 @@ void WriteDeclarations(std::ostream& out, const Resolved& module, const File& fi
 
 std::string WriteHeader(const Resolved& module, const File& file) {
     std::ostringstream out;
-    out << "#pragma once\n\n#include \"platform/com.h\"\n";
-    std::set<std::string> includes;
+    std::set<std::string> includes{"platform/com.h"};
     for (const Interface& interface : file.interfaces) {
         const Interface* base = module.FindInterface(interface.base);
         if (base && &module.FileOf(*base) != &file)
-            includes.insert("#include \"mervon/" + Folder(module.Name()) + "/" + module.FileOf(*base).stem +
-                            ".h\"\n");
+            includes.insert("mervon/" + Folder(module.Name()) + "/" + module.FileOf(*base).stem + ".h");
     }
-    for (const std::string& include : includes) out << include;
+    out << "#pragma once\n\n";
+    for (const std::string& include : includes) out << "#include \"" << include << "\"\n";
     out << "\n";
     WriteDeclarations(out, module, file);
     for (const Enum& enumeration : file.enums) WriteEnum(out, enumeration);

@@ -1,3 +1,5 @@
+#include <map>
+#include <set>
 #include <sstream>
 
 #include "generator/cpp_types.h"
@@ -9,16 +11,19 @@ namespace {
 
 using Direction = Parameter::Direction;
 
-/// Writes the records of one description file. Constant arrays that a record points to are written before it.
+/// Writes the records of one description file. The constant arrays that a record points to stand before it,
+/// each once in a file.
 class SourceWriter {
 public:
     SourceWriter(const Resolved& module, const File& file) : module_(module), file_(file) {}
 
     std::string Run(const std::vector<std::string>& bodyHeaders) {
-        out_ << "#include \"framework/facet.h\"\n";
-        for (const std::string& header : bodyHeaders) out_ << "#include \"" << header << "\"\n";
-        out_ << "#include \"mervon/" << Folder(module_.Name()) << "/" << file_.stem << ".h\"\n"
-             << "#include \"records/" << Folder(module_.Name()) << ".h\"\n\nnamespace mervon {\n\n";
+        const std::string folder = Folder(module_.Name());
+        std::set<std::string> includes(bodyHeaders.begin(), bodyHeaders.end());
+        includes.insert(
+            {"framework/facet.h", "mervon/" + folder + "/" + file_.stem + ".h", "records/" + folder + ".h"});
+        for (const std::string& include : includes) out_ << "#include \"" << include << "\"\n";
+        out_ << "\nnamespace mervon {\n\n";
         for (const Enum& enumeration : file_.enums) WriteEnumTable(enumeration);
         for (const Interface& interface : file_.interfaces) WriteInterface(interface);
         for (const ItemClass& itemClass : file_.itemClasses) WriteItemClass(itemClass);
@@ -28,39 +33,38 @@ public:
 
 private:
     // ---- Constant arrays
-    std::string NewName() { return "k" + std::to_string(++arrays_); }
+    std::string Array(const std::string& name, const std::string& type,
+                      const std::vector<std::string>& elements) {
+        if (elements.empty()) return "{}";
+        std::string list;
+        for (const std::string& element : elements) list += (list.empty() ? "" : ", ") + element;
+        const auto [array, isNew] =
+            arrays_.emplace(type + list, "k" + name + std::to_string(arrays_.size() + 1));
+        if (isNew) out_ << "static constexpr " << type << " " << array->second << "[] = {" << list << "};\n";
+        return array->second;
+    }
 
-    template <class Range, class Write>
-    std::string Array(const std::string& type, const Range& range, Write write) {
-        if (range.empty()) return "{}";
-        const std::string name = NewName();
-        out_ << "static constexpr " << type << " " << name << "[] = {";
-        const char* separator = "";
-        for (const auto& element : range) {
-            out_ << separator;
-            write(element);
-            separator = ", ";
-        }
-        out_ << "};\n";
-        return name;
+    template <class Range, class ToText>
+    std::string Array(const std::string& name, const std::string& type, const Range& range,
+                      const ToText& toText) {
+        std::vector<std::string> elements;
+        for (const auto& element : range) elements.push_back(toText(element));
+        return Array(name, type, elements);
     }
 
     /// `suffix` completes a property's command: its "?" or its value.
     std::string Commands(const Cases& commands, const std::string& suffix) {
-        return Array("CModelBasedType<std::string_view>", commands, [&](const Case& command) {
-            out_ << "{" << FamilyMask(command.families) << ", " << Quoted(command.value.text + suffix) << "}";
+        return Array("Command", "CModelBasedType<std::string_view>", commands, [&](const Case& command) {
+            return "{" + FamilyMask(command.families) + ", " + Quoted(command.value.text + suffix) + "}";
         });
     }
 
     std::string Constants(const Cases& cases, const Enum* enumeration) {
-        return Array("CModelBasedType<Constant>", cases, [&](const Case& one) {
-            out_ << "{" << FamilyMask(one.families) << ", {";
-            if (one.value.kind == Literal::Kind::Text)
-                out_ << Quoted(one.value.text);
-            else
-                out_ << (one.value.kind == Literal::Kind::Name ? Quoted(one.value.text) : "{}") << ", "
-                     << NumberOf(one.value, enumeration);
-            out_ << "}}";
+        return Array("Constant", "CModelBasedType<Constant>", cases, [&](const Case& one) {
+            const bool isNumber = one.value.kind == Literal::Kind::Number;
+            const bool isText = one.value.kind == Literal::Kind::Text;
+            return "{" + FamilyMask(one.families) + ", {" + (isNumber ? "{}" : Quoted(one.value.text)) +
+                   (isText ? "" : ", " + NumberOf(one.value, enumeration)) + "}}";
         });
     }
 
@@ -86,9 +90,8 @@ private:
                                     "}");
         }
         commands.insert(commands.end(), byDefault.begin(), byDefault.end());
-        const auto plain = [&](const std::string& row) { out_ << row; };
-        const std::string commandRows = Array("CEnumCommand", commands, plain);
-        const std::string supportedRows = Array("CEnumSupportedModel", supported, plain);
+        const std::string commandRows = Array("Keywords", "CEnumCommand", commands);
+        const std::string supportedRows = Array("Supported", "CEnumSupportedModel", supported);
         out_ << "constinit const CEnumCommandTable " << enumeration.name << "Commands{"
              << Quoted(enumeration.name) << ", " << commandRows << ", " << supportedRows << "};\n\n";
     }
@@ -122,17 +125,18 @@ private:
             signature.kind == Kind::Put ? "{}" : Constants(accessor.simulated, enumeration);
         std::vector<std::string> constantNames;
         for (const Cases& cases : accessor.constants) constantNames.push_back(Constants(cases, enumeration));
-        const std::string constants =
-            Array("CModelBasedMap<Constant>", constantNames, [&](const std::string& name) { out_ << name; });
+        const std::string constants = Array("Constants", "CModelBasedMap<Constant>", constantNames);
         const std::string refused = Refusals(signature);
         const std::string keywords = OwnKeywords(accessor, enumeration);
 
         std::ostringstream record;
         record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.tracedName)
-               << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)]
-               << ", .parameters = " << parameters << ", .validator = {"
-               << FamilyMask(FamiliesOf(interface, signature)) << "}, .command = " << commands
-               << ", .body = " << BodyOf(interface, signature);
+               << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)];
+        if (parameters != "{}") record << ", .parameters = " << parameters;
+        const std::vector<std::string> families = FamiliesOf(interface, signature);
+        if (!families.empty()) record << ", .validator = {" << FamilyMask(families) << "}";
+        if (commands != "{}") record << ", .command = " << commands;
+        record << ", .body = " << BodyOf(interface, signature);
         const std::string& need = NeedOf(interface, accessor);
         if (!need.empty()) record << ", .need = " << need;
         const bool forwarded = module_.ForwardsInside(interface, accessor);
@@ -151,7 +155,8 @@ private:
         if (accessor.clearFirst) record << ", .clearsFirst = true";
         if (!accessor.timeout.empty()) record << ", .timeout = " << accessor.timeout;
         if (!accessor.timeoutBelow.empty()) record << ", .timeoutBelow = " << accessor.timeoutBelow;
-        record << ", .reading = Reading::" << ReadingOf(accessor, own);
+        const std::string reading = ReadingOf(accessor, own);
+        if (reading != "Strict") record << ", .reading = Reading::" << reading;
         const std::string& number = NumberName(interface, accessor);
         if (module_.NamesItem(interface, signature))
             record << ", .numberSource = NumberSource::Name";
@@ -173,30 +178,30 @@ private:
     }
 
     std::string Parameters(const Signature& signature) {
-        return Array("Parameter", signature.parameters, [&](const Parameter& parameter) {
+        return Array("Parameters", "Parameter", signature.parameters, [&](const Parameter& parameter) {
             static const char* const directions[] = {"In", "Out", "InOut"};
             const Enum* enumeration = module_.FindEnum(parameter.type.name);
-            out_ << "{" << Quoted(parameter.name) << ", " << RecordType(module_, parameter.type)
-                 << ", Direction::" << directions[static_cast<int>(parameter.direction)] << ", "
-                 << (enumeration ? "&" + enumeration->name + "Commands" : "nullptr");
-            const bool presets =
-                signature.kind == Signature::Kind::Get && parameter.direction == Direction::Out;
-            if (presets && !signature.member->preset.empty()) out_ << ", " << signature.member->preset;
-            if (parameter.timeout) out_ << ", 0, true";
-            out_ << "}";
+            const bool presets = signature.kind == Signature::Kind::Get &&
+                                 parameter.direction == Direction::Out && !signature.member->preset.empty();
+            return "{.name = " + Quoted(parameter.name) + ", .type = " + RecordType(module_, parameter.type) +
+                   ", .direction = Direction::" + directions[static_cast<int>(parameter.direction)] +
+                   (enumeration ? ", .enumeration = &" + enumeration->name + "Commands" : "") +
+                   (presets ? ", .preset = " + signature.member->preset : "") +
+                   (parameter.timeout ? ", .timeout = true" : "") + "}";
         });
     }
 
     std::string Refusals(const Signature& signature) {
-        return Array("RefusedValue", signature.accessor->refusals, [&](const Refusal& refusal) {
+        return Array("Refused", "RefusedValue", signature.accessor->refusals, [&](const Refusal& refusal) {
             const size_t argument = RefusedArgument(signature, refusal);
             const Enum& enumeration = *module_.FindEnum(signature.parameters[argument].type.name);
             const EnumValue& value = *FindValue(enumeration, refusal.value);
-            out_ << "{" << argument << ", " << value.number << ", " << FamilyMask(refusal.families)
-                 << ", Message::" << (refusal.invalid ? "InvalidValue" : "ValueNotSupported") << ", "
-                 << Quoted(refusal.constant.empty() ? ConstantName(enumeration, value) : refusal.constant)
-                 << ", " << Quoted(refusal.parameter.empty() ? "val" : refusal.parameter) << ", "
-                 << Quoted(refusal.method.empty() ? signature.name : refusal.method) << "}";
+            return "{" + std::to_string(argument) + ", " + std::to_string(value.number) + ", " +
+                   FamilyMask(refusal.families) +
+                   ", Message::" + (refusal.invalid ? "InvalidValue" : "ValueNotSupported") + ", " +
+                   Quoted(refusal.constant.empty() ? ConstantName(enumeration, value) : refusal.constant) +
+                   ", " + Quoted(refusal.parameter.empty() ? "val" : refusal.parameter) + ", " +
+                   Quoted(refusal.method.empty() ? signature.name : refusal.method) + "}";
         });
     }
 
@@ -206,7 +211,7 @@ private:
             for (const Case& one : keyword.keywords)
                 rows.push_back("{" + std::to_string(FindValue(*enumeration, keyword.value)->number) + ", " +
                                Quoted(one.value.text) + ", " + FamilyMask(one.families) + "}");
-        return Array("CEnumCommand", rows, [&](const std::string& row) { out_ << row; });
+        return Array("Keywords", "CEnumCommand", rows);
     }
 
     /// The class of a collection's items.
@@ -282,13 +287,14 @@ private:
             size_t index = 0;
             for (const Signature& signature : module_.Signatures(*declaring)) {
                 out_ << "    HRESULT " << signature.name << "(" << ParameterList(module_, signature)
-                     << ") override { return Run(" << declaring->name << "Members[" << index++ << "], {";
+                     << ") override {\n        return Run(" << declaring->name << "Members[" << index++
+                     << "], {";
                 const char* separator = "";
                 for (const Parameter& parameter : signature.parameters) {
                     out_ << separator << parameter.name;
                     separator = ", ";
                 }
-                out_ << "}); }\n";
+                out_ << "});\n    }\n";
             }
         }
         out_ << "};\nconstinit const FacetEntry " << interface.name << "Facet{&" << interface.name
@@ -296,16 +302,12 @@ private:
     }
 
     void WriteItemClass(const ItemClass& itemClass) {
-        const std::string facets = Array("const FacetEntry*", itemClass.interfaces,
-                                         [&](const std::string& name) { out_ << "&" << name << "Facet"; });
-        const std::string names = Array("ItemName", itemClass.names, [&](const ItemName& name) {
-            out_ << "{" << Quoted(name.name) << ", " << name.number << "}";
+        const std::string facets = Array("Facets", "const FacetEntry*", itemClass.interfaces,
+                                         [](const std::string& name) { return "&" + name + "Facet"; });
+        const std::string names = Array("Names", "ItemName", itemClass.names, [](const ItemName& name) {
+            return "{" + Quoted(name.name) + ", " + name.number + "}";
         });
-        const std::string categories = Array("GUID", itemClass.categories, [&](const std::string& text) {
-            GUID category;
-            if (!GuidFromText(text, category)) throw Mistake{itemClass.place, text + " is no GUID"};
-            out_ << GuidLiteral(category);
-        });
+        const std::string categories = Array("Categories", "GUID", itemClass.categories, GuidLiteral);
         out_ << "constinit const ItemClassRecord " << itemClass.name << "Class{" << Quoted(itemClass.name)
              << ", " << facets << ", " << names << ", " << categories << "};\n\n";
     }
@@ -313,7 +315,7 @@ private:
     const Resolved& module_;
     const File& file_;
     std::ostringstream out_;
-    int arrays_ = 0;
+    std::map<std::string, std::string> arrays_;  ///< their names by what they hold
 };
 
 }  // namespace
