@@ -4,10 +4,10 @@
 
 namespace mervon {
 
-inline constexpr Message kMinValueClipped{kFirstOwnMessage + 0};
-inline constexpr Message kMaxValueClipped{kFirstOwnMessage + 1};
-inline constexpr Message kAttenuationClipped{kFirstOwnMessage + 2};
-inline constexpr Message kBacklightClipped{kFirstOwnMessage + 3};
-inline constexpr Message kEnumValueNotSupported{kFirstOwnMessage + 4};
+inline constexpr Message kMinValueClipped = OwnMessage(2);
+inline constexpr Message kMaxValueClipped = OwnMessage(3);
+inline constexpr Message kAttenuationClipped = OwnMessage(4);
+inline constexpr Message kBacklightClipped = OwnMessage(5);
+inline constexpr Message kEnumValueNotSupported = OwnMessage(6);
 
 }  // namespace mervon

@@ -60,9 +60,13 @@ enum class Message : uint16_t {
     UnknownNameInSelector,
     BadlyFormedSelector,
     UnknownPhysicalIdentifier,
-    /// A deliverable numbers messages of its own from here.
     FirstOwn,
 };
+
+/// A message that only some deliverables have. They number theirs from 0.
+constexpr Message OwnMessage(int number) {
+    return static_cast<Message>(static_cast<int>(Message::FirstOwn) + number);
+}
 
 /// What a client sees of a message: its result code and its text.
 struct ErrorMapEntry {

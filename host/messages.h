@@ -5,24 +5,23 @@
 namespace mervon {
 
 // Messages that only the host has.
-inline constexpr Message kMaxTimeExceeded{static_cast<uint16_t>(Message::FirstOwn) + 0};
-inline constexpr Message kIviClassNotSupported{static_cast<uint16_t>(Message::FirstOwn) + 1};
-inline constexpr Message kEventMethodNotSupported{static_cast<uint16_t>(Message::FirstOwn) + 2};
-inline constexpr Message kSpecAnMeasureUncalibrated{static_cast<uint16_t>(Message::FirstOwn) + 3};
-inline constexpr Message kSpecAnOverRange{static_cast<uint16_t>(Message::FirstOwn) + 4};
-inline constexpr Message kSpecAnMarkerNotEnabled{static_cast<uint16_t>(Message::FirstOwn) + 5};
-inline constexpr Message kSpecAnNotDeltaMarker{static_cast<uint16_t>(Message::FirstOwn) + 6};
-inline constexpr Message kSpecAnMaxTimeExceeded{static_cast<uint16_t>(Message::FirstOwn) + 7};
-inline constexpr Message kLxiAlarmTimeInvalid{static_cast<uint16_t>(Message::FirstOwn) + 8};
-inline constexpr Message kLxiEventSourceExists{static_cast<uint16_t>(Message::FirstOwn) + 9};
-inline constexpr Message kLxiOutOfEventResources{static_cast<uint16_t>(Message::FirstOwn) + 10};
-inline constexpr Message kLxiEventSourceDoesNotExist{static_cast<uint16_t>(Message::FirstOwn) + 11};
-inline constexpr Message kLxiEventSourceNotSet{static_cast<uint16_t>(Message::FirstOwn) + 12};
-inline constexpr Message kLxiInvalidEventSource{static_cast<uint16_t>(Message::FirstOwn) + 13};
-inline constexpr Message kLxiAlarmExists{static_cast<uint16_t>(Message::FirstOwn) + 14};
-inline constexpr Message kLxiAlarmDoesNotExist{static_cast<uint16_t>(Message::FirstOwn) + 15};
-inline constexpr Message kLxiWiredOrModeInvalid{static_cast<uint16_t>(Message::FirstOwn) + 16};
-inline constexpr Message kLxiCantRemoveReservedRepeatedCapability{static_cast<uint16_t>(Message::FirstOwn) +
-                                                                  17};
+inline constexpr Message kMaxTimeExceeded = OwnMessage(0);
+inline constexpr Message kIviClassNotSupported = OwnMessage(1);
+inline constexpr Message kEventMethodNotSupported = OwnMessage(2);
+inline constexpr Message kSpecAnMeasureUncalibrated = OwnMessage(3);
+inline constexpr Message kSpecAnOverRange = OwnMessage(4);
+inline constexpr Message kSpecAnMarkerNotEnabled = OwnMessage(5);
+inline constexpr Message kSpecAnNotDeltaMarker = OwnMessage(6);
+inline constexpr Message kSpecAnMaxTimeExceeded = OwnMessage(7);
+inline constexpr Message kLxiAlarmTimeInvalid = OwnMessage(8);
+inline constexpr Message kLxiEventSourceExists = OwnMessage(9);
+inline constexpr Message kLxiOutOfEventResources = OwnMessage(10);
+inline constexpr Message kLxiEventSourceDoesNotExist = OwnMessage(11);
+inline constexpr Message kLxiEventSourceNotSet = OwnMessage(12);
+inline constexpr Message kLxiInvalidEventSource = OwnMessage(13);
+inline constexpr Message kLxiAlarmExists = OwnMessage(14);
+inline constexpr Message kLxiAlarmDoesNotExist = OwnMessage(15);
+inline constexpr Message kLxiWiredOrModeInvalid = OwnMessage(16);
+inline constexpr Message kLxiCantRemoveReservedRepeatedCapability = OwnMessage(17);
 
 }  // namespace mervon

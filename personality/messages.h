@@ -4,10 +4,9 @@
 
 namespace mervon {
 
-// Messages that measurement personalities have beside those of every deliverable.
-inline constexpr Message kTraceMethodNotSupported{static_cast<uint16_t>(Message::FirstOwn) + 0};
-inline constexpr Message kNoDataToReturn{static_cast<uint16_t>(Message::FirstOwn) + 1};
-/// A personality numbers further messages of its own from here.
-inline constexpr uint16_t kFirstOwnMessage = static_cast<uint16_t>(Message::FirstOwn) + 2;
+// Messages that measurement personalities have beside those of every deliverable. A personality numbers its
+// own from 2.
+inline constexpr Message kTraceMethodNotSupported = OwnMessage(0);
+inline constexpr Message kNoDataToReturn = OwnMessage(1);
 
 }  // namespace mervon
