@@ -110,6 +110,12 @@ HRESULT CallForwarded(Call& call) {
     return hr;
 }
 
+HRESULT NotSupported(Call& call) {
+    const Message message =
+        call.member.kind == Kind::Method ? Message::MethodNotSupported : Message::PropertyNotSupported;
+    return call.Errors().ReportError(message, {call.Text(0).empty() ? call.member.name : call.Text(0)});
+}
+
 HRESULT CountItems(Call& call) {
     call.Out<int32_t>(0) = static_cast<int32_t>(call.Root().Items(*call.member.items).size());
     return S_OK;

@@ -22,6 +22,10 @@ HRESULT GetChild(Call& call);
 /// hands on no enum value that the instrument does not have.
 HRESULT CallForwarded(Call& call);
 
+/// Refuses a member that no instrument has anything for. Constant: what the message calls it, where that is
+/// not its name.
+HRESULT NotSupported(Call& call);
+
 /// The three members of a repeated capability's collection.
 HRESULT CountItems(Call& call);
 HRESULT GetItem(Call& call);

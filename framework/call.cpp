@@ -113,8 +113,8 @@ HRESULT Call::CheckRefused() const {
 
 int32_t Call::OwnNumber() const {
     switch (member.numberSource) {
-        case NumberSource::Item: return static_cast<CRepCap&>(node).InstrumentNumber();
-        case NumberSource::Place: return static_cast<CRepCap&>(node).Position();
+        case NumberSource::Item: return Item().InstrumentNumber();
+        case NumberSource::Place: return Item().Position();
         default: return Root().Number(member.number);
     }
 }
@@ -152,7 +152,7 @@ std::string Call::Fill(std::string_view text) const {
     };
     for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
         if (member.numberSource == NumberSource::Name && values.empty()) {
-            values.emplace_back(QuotedText(static_cast<CRepCap&>(node).GetRepCapInstanceName()));
+            values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
             continue;
         }
         const bool inHeader = at > 0 && text[at - 1] != ' ' && text[at - 1] != ',';

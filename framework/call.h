@@ -41,6 +41,9 @@ public:
     /// As it was when the call began: another thread may close the driver meanwhile.
     Families Family() const { return family_; }
 
+    /// For members of items: the one that is called.
+    const CRepCap& Item() const { return static_cast<const CRepCap&>(node); }
+
     // ---- Arguments by position. An enum is an int32_t, a boolean a bool, a string a std::string.
     template <class T>
     T In(size_t i) const;

@@ -43,12 +43,6 @@ HRESULT AnswerConstant(Call& call) {
     return S_OK;
 }
 
-HRESULT NotSupported(Call& call) {
-    const Message message =
-        call.member.kind == Kind::Method ? Message::MethodNotSupported : Message::PropertyNotSupported;
-    return call.Errors().ReportError(message, {call.Text(0).empty() ? call.member.name : call.Text(0)});
-}
-
 HRESULT QueryCommandCalibrationAuto(Call& call) {
     if (call.Family() != JWN) return QueryValue(call);
     int32_t on = 0;

@@ -16,11 +16,10 @@ HRESULT UseStateRegister(Call& call);
 HRESULT CallInTurn(Call& call);
 /// Answers with the constant.
 HRESULT AnswerConstant(Call& call);
-/// The instruments have nothing behind this member of an IVI class. Constant: what the message calls it,
-/// where that is not its name.
-HRESULT NotSupported(Call& call);
 
+/// One family answers with a number in place of the value's keyword.
 HRESULT QueryCommandCalibrationAuto(Call& call);
+/// One family answers with ON in place of 1.
 HRESULT QueryCommandOutputEnabled(Call& call);
 /// Text without the quotes and blanks that the instrument may put around it.
 HRESULT QueryCommandMeasurementName(Call& call);

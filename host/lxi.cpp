@@ -14,10 +14,6 @@ namespace {
 
 constexpr std::string_view kNoWiredBus = "not supported for LXI0-7";
 
-const CRepCap& Item(const Call& call) {
-    return static_cast<const CRepCap&>(call.node);
-}
-
 // ---- Collections
 
 /// LAN0 to LAN7 are there from the start; LXI0 to LXI7 are the lines of the wired trigger bus.
@@ -46,7 +42,7 @@ bool IsOnWiredBus(std::string_view name) {
 
 /// By the kind of source that the item's name stands for.
 void ChooseText(Call& call) {
-    const std::string& name = Item(call).GetRepCapInstanceName();
+    const std::string& name = call.Item().GetRepCapInstanceName();
     const bool isAlarm = name.size() == 6 && name.starts_with("ALARM");
     if (IsOnWiredBus(name)) call.Replace(call.Text(0));
     if (isAlarm && call.FindConstant(1)) call.Replace(call.Text(1));
@@ -64,7 +60,7 @@ HRESULT LxiOption(Call& call) {
 
 HRESULT ConfigurableEvent(Call& call) {
     if (const HRESULT hr = LxiOption(call); FAILED(hr)) return hr;
-    if (Item(call).GetRepCapInstanceName().starts_with("LAN")) return S_OK;
+    if (call.Item().GetRepCapInstanceName().starts_with("LAN")) return S_OK;
     const bool isMethod = call.member.kind == Kind::Method;
     return call.Errors().ReportError(kEventMethodNotSupported,
                                      {isMethod ? call.member.name : call.member.name.substr(4)});
@@ -126,7 +122,7 @@ HRESULT ConfigureEvent(Call& call) {
     if (call.Simulating()) return CallInTurn(call);
     enum { DriveMode, Source, DestinationPath, Slope };
     const std::string_view text = *call.member.command.FindModelEntry(call.Family());
-    return call.Send(Format(text, Item(call).GetRepCapInstanceName(), call.ArgumentText(Source),
+    return call.Send(Format(text, call.Item().GetRepCapInstanceName(), call.ArgumentText(Source),
                             call.ArgumentText(Slope), call.ArgumentText(DriveMode),
                             call.ArgumentText(DestinationPath)));
 }

@@ -1,6 +1,5 @@
 #include "host/specan.h"
 
-#include "host/bodies.h"
 #include "host/mervon.h"
 #include "host/messages.h"
 #include "platform/error.h"
@@ -16,7 +15,7 @@ constexpr int32_t kMarkers = 4;
 HRESULT FindTrace(Call& call, ComPtr<IUnknown>& found) {
     ComPtr<IMervonSATraces> traces;
     if (const HRESULT hr = FindSA(call, traces); FAILED(hr)) return hr;
-    const Bstr name(static_cast<CRepCap&>(call.node).GetRepCapInstanceName());
+    const Bstr name(call.Item().GetRepCapInstanceName());
     ComPtr<IMervonSATrace> trace;
     const HRESULT hr = traces->get_Item(name.Get(), trace.Out());
     found = trace.Get();

@@ -32,7 +32,7 @@ int32_t ReadTimeout(const Call& call) {
 }  // namespace
 
 HRESULT ReadTrace(Call& call) {
-    if (LacksMethod(call.Text(1), static_cast<CRepCap&>(call.node).GetRepCapInstanceName()))
+    if (LacksMethod(call.Text(1), call.Item().GetRepCapInstanceName()))
         return call.Errors().ReportError(kTraceMethodNotSupported, {call.member.name});
     SAFEARRAY*& trace = call.Out<SAFEARRAY*>(call.ValueIndex());
     if (call.Simulating()) {

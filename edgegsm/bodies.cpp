@@ -1,5 +1,7 @@
 #include "edgegsm/bodies.h"
+
 #include "edgegsm/messages.h"
+#include "personality/lists.h"
 
 namespace mervon {
 
@@ -11,6 +13,13 @@ HRESULT SendAtMost(double most, Call& call) {
 }
 
 }  // namespace
+
+HRESULT SearchMarker(Call& call) {
+    if (call.Simulating()) return S_OK;
+    if (!call.FindKeyword(0, call.In<int32_t>(0)))
+        return call.Errors().ReportInvalidValueError("put_Search", "SearchType", call.In<int32_t>(0));
+    return call.Send();
+}
 
 HRESULT CorrectionLoss(Call& call) {
     const bool writes = call.member.kind == Kind::Put;
@@ -27,7 +36,7 @@ HRESULT CorrectionLoss(Call& call) {
     }
     const double value = call.In<double>(0);
     if (const HRESULT hr = call.Send((value < 0 ? loss : gain) + " 0"); FAILED(hr)) return hr;
-    return call.Send((value < 0 ? gain + " " + NumberText(-value) : loss + " " + NumberText(value)));
+    return call.Send(value < 0 ? gain + " " + NumberText(-value) : loss + " " + NumberText(value));
 }
 
 HRESULT WriteAttenuation(Call& call) {
@@ -39,6 +48,14 @@ HRESULT WriteAttenuation(Call& call) {
 
 HRESULT WriteIntensity(Call& call) {
     return SendAtMost(100, call);
+}
+
+HRESULT WriteYesNoList(Call& call) {
+    return WriteListWith({"YES", "NO"}, call);
+}
+
+HRESULT ReadYesNoList(Call& call) {
+    return ReadListWith({"YES", "NO"}, call);
 }
 
 }  // namespace mervon

@@ -1,7 +1,8 @@
+#include "wcdma/bodies.h"
+
 #include <array>
 
 #include "mervon/wcdma/enums.h"
-#include "wcdma/bodies.h"
 
 namespace mervon {
 
@@ -24,6 +25,17 @@ std::array<std::string, 3> Fields(std::string reply) {
 
 }  // namespace
 
+/// The number follows also when the instrument reports an error: it may have taken the device all the same.
+HRESULT SetDevice(Call& call) {
+    const HRESULT hr = WriteValue(call);
+    call.Root().Number(call.member.number) = call.In<int32_t>(0) == MervonWCDMARadioDeviceBTS ? 1 : 2;
+    return hr;
+}
+
+HRESULT SearchPeak(Call& call) {
+    return call.FindKeyword(0, call.In<int32_t>(0)) ? SendCommand(call) : S_OK;
+}
+
 HRESULT ReadChannel(Call& call) {
     int32_t& rate = call.Out<int32_t>(kRate);
     int32_t& code = call.Out<int32_t>(kCode);
@@ -43,6 +55,19 @@ HRESULT ReadChannel(Call& call) {
     code = static_cast<int32_t>(ParseInteger(codeText).value_or(0));
     if (const int32_t* found = call.FindEnumValue(kModulation, modulationText)) modulation = *found;
     return S_OK;
+}
+
+HRESULT WriteWindow(Call& call) {
+    const int32_t place = call.Item().Position();
+    std::string places;
+    bool refused = false;
+    for (size_t i = 0; i < call.member.constants.size(); ++i) {
+        places.append(places.empty() ? "" : ",").append(std::to_string(call.Number(i)));
+        refused |= call.Number(i) == place;
+    }
+    if (!refused) return WriteValue(call);
+    return call.Errors().ReportError(Message::ValueNotSupported,
+                                     {places, "RepCapIdentifier", call.member.name});
 }
 
 }  // namespace mervon
