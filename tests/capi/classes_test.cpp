@@ -1,34 +1,12 @@
 // The functions that IVI defines for spectrum analyzers and for LXI.
-#include "mervon.h"
-#include "tests/outside/install.h"
+#include "tests/outside/c_session.h"
 
 namespace {
 
-constexpr ViStatus Status(uint32_t code) {
-    return static_cast<ViStatus>(code);
-}
-constexpr ViStatus kFailure = Status(0x80000000);
-constexpr ViStatus kNullPointer = Status(0xBFFA0058);
 constexpr ViStatus kUnknownName = Status(0xBFFA0067);
 constexpr ViStatus kBadSelector = Status(0xBFFA0066);
 
-class CSpecAn : public testing::Test {
-protected:
-    CSpecAn() { EXPECT_EQ(Mvr_AttachToExistingCOMSession(bench.host.Get(), &vi), VI_SUCCESS); }
-
-    /// The calls that reached the personality, each on a line of its own.
-    std::string Asked(ViStatus status) {
-        EXPECT_EQ(status, VI_SUCCESS);
-        std::string text;
-        for (const std::string& call : std::exchange(sa.calls, {}))
-            text += (text.empty() ? "" : "\n") + call.substr(std::string("IMervonSA").size());
-        return text;
-    }
-
-    mervon::Imitation& sa = InstallImitation(SA_PERSONALITY);
-    Bench bench;
-    ViSession vi = VI_NULL;
-};
+using CSpecAn = ImitatedSA;
 
 TEST_F(CSpecAn, TracesGiveTheirSizeBeforeTheAmplitudes) {
     sa.answers["IMervonSATrace.ReadY"] = {.points = {1.5, -2, 3}};

@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <thread>
-
-#include "mervon.h"
 #include "mervon/edgegsm.h"
 #include "mervon/host.h"
 #include "mervon/pnoise.h"
 #include "mervon/wcdma.h"
 #include "platform/error.h"
 #include "platform/object.h"
+#include "tests/capi/status.h"
 
 namespace {
 
@@ -18,11 +16,6 @@ using Traces = IMervonEdgeGSMEdgeEVMTraces;
 using Trace = IMervonEdgeGSMEdgeEVMTrace;
 using Average = IMervonEdgeGSMEdgeEVMAverage;
 using Display = IMervonPNoiseSpotFrequencyDisplay;
-
-constexpr ViStatus Status(uint32_t code) {
-    return static_cast<ViStatus>(code);
-}
-constexpr ViStatus kFailure = Status(0x80000000);
 
 /// A driver whose members note what they get and answer what the test has set. It is the personalities too.
 class Driver final

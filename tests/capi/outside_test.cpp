@@ -1,34 +1,9 @@
 // The functions and attributes of personalities that others write: which member they reach, and with what.
-#include "mervon.h"
-#include "tests/outside/install.h"
+#include "tests/outside/c_session.h"
 
 namespace {
 
-constexpr ViStatus Status(uint32_t code) {
-    return static_cast<ViStatus>(code);
-}
-constexpr ViStatus kFailure = Status(0x80000000);
-
-class COutside : public testing::Test {
-protected:
-    COutside() { EXPECT_EQ(Mvr_AttachToExistingCOMSession(bench.host.Get(), &vi), VI_SUCCESS); }
-
-    /// The calls that reached the personality since the last time, each on a line of its own.
-    std::string TakeCalls() {
-        std::string text;
-        for (const std::string& call : std::exchange(sa.calls, {}))
-            text += (text.empty() ? "" : "\n") + call.substr(std::string("IMervonSA").size());
-        return text;
-    }
-    std::string Asked(ViStatus status) {
-        EXPECT_EQ(status, VI_SUCCESS);
-        return TakeCalls();
-    }
-
-    mervon::Imitation& sa = InstallImitation(SA_PERSONALITY);
-    Bench bench;
-    ViSession vi = VI_NULL;
-};
+using COutside = ImitatedSA;
 
 TEST_F(COutside, FunctionsHandTheirArgumentsOn) {
     EXPECT_EQ(Asked(Mvr_SA_ACPConfigure(vi)), "ACP.Configure");

@@ -2,16 +2,10 @@
 #include <cstring>
 #include <thread>
 
-#include "mervon.h"
 #include "tests/bench.h"
+#include "tests/capi/status.h"
 
 namespace {
-
-constexpr ViStatus Status(uint32_t code) {
-    return static_cast<ViStatus>(code);
-}
-constexpr ViStatus kFailure = Status(0x80000000);
-constexpr ViStatus kNullPointer = Status(0xBFFA0058);
 
 std::pair<ViStatus, std::string> ErrorOf(ViSession vi) {
     ViStatus status = 0;

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
-constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
 constexpr std::string_view kTrbWithoutOption = "R6150W";
 const std::string kMissingOption =
     "Mervon: Instrument model does not support this feature: Option QZT required for LXI functionality.";
