@@ -46,6 +46,7 @@ private:
     void BeginMessage();
     void ReceiveMore();
     std::string Take(size_t count, Pending rest);
+    void ClearReceived();
 
     const std::string host_;
     const std::string port_;
@@ -53,6 +54,7 @@ private:
     TcpSocket socket_;
     std::string unsent_;
     std::string received_;
+    size_t taken_ = 0;  ///< how much of it has been read: moving the rest up each time would take too long
     Pending pending_ = Pending::Nothing;
     bool midMessage_ = false;
 };

@@ -227,6 +227,15 @@ INSTANTIATE_TEST_SUITE_P(
         return name;
     });
 
+TEST_F(Session, LooksForABlockThroughALongTextInShortTime) {
+    analyzer.Answer("TRACE?", std::string(1'000'000, '1'));
+    Write("TRACE?");
+    Variant data;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(ReadBlock(VISA_ELEMENT_R8, data), E_FAIL);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+}
+
 TEST_F(Session, GivesUpTheRestOfAReplyThatWasCutOff) {
     analyzer.Answer("LONG?", "0123456789");
     EXPECT_EQ(Query("LONG?", 4), "0123");
