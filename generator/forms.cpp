@@ -19,7 +19,7 @@ std::string Filled(std::string text, const std::vector<std::string>& places,
                    const std::vector<std::string>& texts) {
     for (size_t i = 0; i < places.size(); ++i) {
         const std::string place = "{" + places[i] + "}";
-        for (size_t at; (at = text.find(place)) != std::string::npos;)
+        for (size_t at = 0; (at = text.find(place, at)) != std::string::npos; at += texts[i].size())
             text.replace(at, place.size(), texts[i]);
     }
     return text;

@@ -138,4 +138,7 @@ int main(int count, char** arguments) try {
 } catch (const generator::Mistake& mistake) {
     std::cerr << mistake.place.file << ":" << mistake.place.line << ": " << mistake.reason << "\n";
     return 1;
+} catch (const std::exception& error) {
+    std::cerr << "generate: " << error.what() << "\n";
+    return 1;
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <functional>
 #include <set>
@@ -59,8 +60,8 @@ private:
     }
     std::string Number(const std::string& what) {
         char* end = nullptr;
-        std::strtod(Peek().text.c_str(), &end);
-        if (Peek().kind != Token::Kind::Number || *end)
+        const double value = std::strtod(Peek().text.c_str(), &end);
+        if (Peek().kind != Token::Kind::Number || *end || std::abs(value) > UINT32_MAX)
             Fail(Peek(), "expected " + what + ", not " + Peek().text);
         return Take().text;
     }
