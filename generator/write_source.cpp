@@ -112,69 +112,67 @@ private:
 
     std::string Record(const Interface& interface, const Signature& signature) {
         using Kind = Signature::Kind;
+        static const char* const kinds[] = {"Get", "Put", "Method", "Child", "Count", "Item", "Name"};
         const Member& member = *signature.member;
         const Accessor& accessor = *signature.accessor;
         const Enum* enumeration =
             module_.FindEnum(signature.parameters.empty() ? "" : signature.parameters.back().type.name);
-        const bool property = signature.kind == Kind::Get || signature.kind == Kind::Put;
-        static const char* const kinds[] = {"Get", "Put", "Method", "Child", "Count", "Item", "Name"};
-
-        const std::string parameters = Parameters(signature);
-        const std::string commands = Commands(accessor.command, Suffix(signature));
-        const std::string simulated =
-            signature.kind == Kind::Put ? "{}" : Constants(accessor.simulated, enumeration);
-        std::vector<std::string> constantNames;
-        for (const Cases& cases : accessor.constants) constantNames.push_back(Constants(cases, enumeration));
-        const std::string constants = Array("Constants", "CModelBasedMap<Constant>", constantNames);
-        const std::string refused = Refusals(signature);
-        const std::string keywords = OwnKeywords(accessor, enumeration);
-
-        std::ostringstream record;
-        record << "{.interface = &" << interface.name << "Record, .name = " << Quoted(signature.tracedName)
-               << ", .kind = Kind::" << kinds[static_cast<int>(signature.kind)];
-        if (parameters != "{}") record << ", .parameters = " << parameters;
         const std::vector<std::string> families = FamiliesOf(interface, signature);
-        if (!families.empty()) record << ", .validator = {" << FamilyMask(families) << "}";
-        if (commands != "{}") record << ", .command = " << commands;
-        record << ", .body = " << BodyOf(interface, signature);
-        const std::string& need = NeedOf(interface, accessor);
-        if (!need.empty()) record << ", .need = " << need;
+        const bool property = signature.kind == Kind::Get || signature.kind == Kind::Put;
         const bool forwarded = module_.ForwardsInside(interface, accessor);
-        if (forwarded) record << ", .forwards = &" << interface.forwards << "Record";
+        const bool cached = property && !accessor.noSimulation && !forwarded && !module_.IsOutside();
         const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
-        if (!accessor.connected.value_or(!open)) record << ", .needsConnection = false";
-        if (property && !accessor.noSimulation && !forwarded && !module_.IsOutside())
-            record << ", .cacheKey = " << Quoted(interface.name + "." + signature.tracedName.substr(4));
-        if (simulated != "{}") record << ", .simulated = " << simulated;
         const bool own = IsOwn(interface, accessor);
-        if (own) record << ", .ownCommand = true";
-        const bool checked = own && !interface.unchecked;
-        if ((checked || accessor.checked || interface.checked) && !accessor.unchecked)
-            record << ", .refusesUnknownEnum = true";
-        if (accessor.noPoll || interface.noPoll) record << ", .polls = false";
-        if (accessor.clearFirst) record << ", .clearsFirst = true";
-        if (!accessor.timeout.empty()) record << ", .timeout = " << accessor.timeout;
-        if (!accessor.timeoutBelow.empty()) record << ", .timeoutBelow = " << accessor.timeoutBelow;
-        const std::string reading = ReadingOf(accessor, own);
-        if (reading != "Strict") record << ", .reading = Reading::" << reading;
-        const std::string& number = NumberName(interface, accessor);
-        if (module_.NamesItem(interface, signature))
-            record << ", .numberSource = NumberSource::Name";
-        else if (number == "item")
-            record << ", .numberSource = NumberSource::Item";
-        else if (number == "place")
-            record << ", .numberSource = NumberSource::Place";
-        else if (!number.empty())
-            record << ", .numberSource = NumberSource::Root, .number = " << module_.NumberIndex(number);
+        const bool checked = (own && !interface.unchecked) || accessor.checked || interface.checked;
+        const std::string numberSource = NumberSourceOf(interface, signature);
         const std::string items = module_.IsOutside() ? "" : ItemsOf(interface);
-        if (!items.empty()) record << ", .items = &" << items << "Class";
-        if (signature.kind == Kind::Child) record << ", .child = &" << member.target << "Record";
-        if (signature.kind == Kind::Item) record << ", .child = &" << member.type.name << "Record";
-        if (refused != "{}") record << ", .refused = " << refused;
-        if (keywords != "{}") record << ", .keywords = " << keywords;
-        if (constants != "{}") record << ", .constants = " << constants;
-        record << "}";
-        return record.str();
+        const std::string child = signature.kind == Kind::Item ? member.type.name : member.target;
+
+        std::string record = "{.interface = &" + interface.name + "Record";
+        const auto add = [&](const std::string& field, const std::string& value) {
+            if (!value.empty() && value != "{}") record += ", ." + field + " = " + value;
+        };
+        add("name", Quoted(signature.tracedName));
+        add("kind", std::string("Kind::") + kinds[static_cast<int>(signature.kind)]);
+        add("parameters", Parameters(signature));
+        add("validator", families.empty() ? "" : "{" + FamilyMask(families) + "}");
+        add("command", Commands(accessor.command, Suffix(signature)));
+        add("body", BodyOf(interface, signature));
+        add("need", NeedOf(interface, accessor));
+        add("forwards", forwarded ? "&" + interface.forwards + "Record" : "");
+        add("needsConnection", accessor.connected.value_or(!open) ? "" : "false");
+        add("cacheKey", cached ? Quoted(interface.name + "." + signature.tracedName.substr(4)) : "");
+        add("simulated", signature.kind == Kind::Put ? "" : Constants(accessor.simulated, enumeration));
+        add("ownCommand", own ? "true" : "");
+        add("refusesUnknownEnum", checked && !accessor.unchecked ? "true" : "");
+        add("polls", accessor.noPoll || interface.noPoll ? "false" : "");
+        add("clearsFirst", accessor.clearFirst ? "true" : "");
+        add("timeout", accessor.timeout);
+        add("timeoutBelow", accessor.timeoutBelow);
+        add("reading", ReadingOf(accessor, own));
+        add("numberSource", numberSource);
+        add("number", numberSource == "NumberSource::Root"
+                          ? std::to_string(module_.NumberIndex(NumberName(interface, accessor)))
+                          : "");
+        add("items", items.empty() ? "" : "&" + items + "Class");
+        add("child", open ? "&" + child + "Record" : "");
+        add("refused", Refusals(signature));
+        add("keywords", OwnKeywords(accessor, enumeration));
+        add("constants", ConstantLists(accessor, enumeration));
+        return record + "}";
+    }
+
+    std::string ConstantLists(const Accessor& accessor, const Enum* enumeration) {
+        return Array("Constants", "CModelBasedMap<Constant>", accessor.constants,
+                     [&](const Cases& cases) { return Constants(cases, enumeration); });
+    }
+
+    std::string NumberSourceOf(const Interface& interface, const Signature& signature) const {
+        const std::string& number = NumberName(interface, *signature.accessor);
+        if (module_.NamesItem(interface, signature)) return "NumberSource::Name";
+        if (number == "item") return "NumberSource::Item";
+        if (number == "place") return "NumberSource::Place";
+        return number.empty() ? "" : "NumberSource::Root";
     }
 
     std::string Parameters(const Signature& signature) {
@@ -251,11 +249,10 @@ private:
     }
 
     static std::string ReadingOf(const Accessor& accessor, bool own) {
-        if (accessor.reading == "number") return "Number";
-        if (accessor.reading == "nonzero") return "NonZero";
-        if (accessor.reading == "unquoted") return "Unquoted";
-        if (accessor.reading == "one" || (own && accessor.reading.empty())) return "One";
-        return "Strict";
+        if (accessor.reading == "number") return "Reading::Number";
+        if (accessor.reading == "nonzero") return "Reading::NonZero";
+        if (accessor.reading == "unquoted") return "Reading::Unquoted";
+        return accessor.reading == "one" || (own && accessor.reading.empty()) ? "Reading::One" : "";
     }
 
     std::string BodyOf(const Interface& interface, const Signature& signature) const {
