@@ -1,7 +1,6 @@
 #include "edgegsm/bodies.h"
 
 #include "edgegsm/messages.h"
-#include "personality/lists.h"
 
 namespace mervon {
 
@@ -48,14 +47,6 @@ HRESULT WriteAttenuation(Call& call) {
 
 HRESULT WriteIntensity(Call& call) {
     return SendAtMost(100, call);
-}
-
-HRESULT WriteYesNoList(Call& call) {
-    return WriteListWith({"YES", "NO"}, call);
-}
-
-HRESULT ReadYesNoList(Call& call) {
-    return ReadListWith({"YES", "NO"}, call);
 }
 
 }  // namespace mervon

@@ -25,10 +25,4 @@ HRESULT WriteAttenuation(Call& call);
 ///     rw double BacklightIntensity  ":DISPlay:BACKlight:INTensity"  own  put body WriteIntensity
 HRESULT WriteIntensity(Call& call);
 
-/// Lists of booleans that the instrument knows as YES and NO.
-///     method SetPowerPresent(inout bool[] State)  "SENS:CHAN:CARR:LIST:PPR "  body WriteYesNoList
-///     method GetPowerPresent(out bool[] val)      "SENS:CHAN:CARR:LIST:PPR?"  body ReadYesNoList(3)
-HRESULT WriteYesNoList(Call& call);
-HRESULT ReadYesNoList(Call& call);
-
 }  // namespace mervon

@@ -44,6 +44,11 @@ HRESULT WriteList(Call& call);
 ///     method QueryFrequency(out double[] val)  ":ACP:OFFS%d:LIST?"  body ReadList(3)
 ///     method QueryApply(out LimitType[] val)   "SENS:ORFS:LIST:MOD:APPL?"  body ReadList(8, Both)
 HRESULT ReadList(Call& call);
+/// The same for booleans that the instrument knows as YES and NO.
+///     method SetPowerPresent(inout bool[] State)  "SENS:CHAN:CARR:LIST:PPR "  body WriteYesNoList
+///     method GetPowerPresent(out bool[] val)      "SENS:CHAN:CARR:LIST:PPR?"  body ReadYesNoList(3)
+HRESULT WriteYesNoList(Call& call);
+HRESULT ReadYesNoList(Call& call);
 /// Asks for a list whose elements go to one out parameter each. The constant is the longest reply that is
 /// accepted. (The members that write such a list need no body: their text has a place for each value.)
 ///     method QueryTest(inout Test pOffsetA, inout Test pOffsetB, ...)

@@ -1,5 +1,3 @@
-#include "personality/lists.h"
-
 #include <vector>
 
 #include "framework/buffers.h"
@@ -11,6 +9,12 @@ namespace mervon {
 namespace {
 
 constexpr size_t kMostKeywords = 2000;
+
+/// How an instrument writes the elements of a list of booleans.
+struct BooleanWords {
+    std::string_view yes, no;
+};
+constexpr BooleanWords kDigits{"1", "0"}, kYesNo{"YES", "NO"};
 
 VARTYPE ElementType(Type array) {
     switch (array) {
@@ -143,9 +147,7 @@ bool AnswerItem(const Call& call, size_t argument, std::string_view item) {
     }
 }
 
-}  // namespace
-
-HRESULT WriteListWith(const BooleanWords& words, Call& call) {
+HRESULT WriteWith(const BooleanWords& words, Call& call) {
     if (call.Simulating()) return S_OK;
     const Parameter& parameter = call.member.parameters[call.ValueIndex()];
     SAFEARRAY* array = call.In<SAFEARRAY*>(call.ValueIndex());
@@ -160,7 +162,7 @@ HRESULT WriteListWith(const BooleanWords& words, Call& call) {
     return call.Send(call.Command() + ListText(words, call, array));
 }
 
-HRESULT ReadListWith(const BooleanWords& words, Call& call) {
+HRESULT ReadWith(const BooleanWords& words, Call& call) {
     const size_t i = call.ValueIndex();
     const Type type = call.member.parameters[i].type;
     SAFEARRAY*& list = call.Out<SAFEARRAY*>(i);
@@ -177,12 +179,22 @@ HRESULT ReadListWith(const BooleanWords& words, Call& call) {
     return call.IO().FormattedReadList(ElementType(type), ",", &list);
 }
 
+}  // namespace
+
 HRESULT WriteList(Call& call) {
-    return WriteListWith({}, call);
+    return WriteWith(kDigits, call);
 }
 
 HRESULT ReadList(Call& call) {
-    return ReadListWith({}, call);
+    return ReadWith(kDigits, call);
+}
+
+HRESULT WriteYesNoList(Call& call) {
+    return WriteWith(kYesNo, call);
+}
+
+HRESULT ReadYesNoList(Call& call) {
+    return ReadWith(kYesNo, call);
 }
 
 HRESULT ReadValues(Call& call) {
