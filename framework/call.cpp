@@ -155,7 +155,8 @@ std::string Call::Fill(std::string_view text) const {
             values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
             continue;
         }
-        const bool inHeader = at > 0 && text[at - 1] != ' ' && text[at - 1] != ',';
+        const char before = at > 0 ? text[at - 1] : ' ';
+        const bool inHeader = before != ' ' && before != ',';
         if (member.numberSource != NumberSource::None && inHeader && text[at + 1] == 'd') {
             values.emplace_back(OwnNumber());
             continue;
@@ -164,6 +165,9 @@ std::string Call::Fill(std::string_view text) const {
             while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
             if (argument == member.parameters.size()) break;
             pieces = ArgumentText(argument, text[at + 1]);
+            const bool isText = member.parameters[argument].type == Type::String;
+            if (isText && before != '"' && pieces.find(';') != std::string::npos)
+                throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
         }
         const bool isEnum = member.parameters[argument].type == Type::Enum;
         const size_t end = isEnum ? pieces.find(' ') : std::string::npos;

@@ -149,6 +149,8 @@ TEST(HostSystem, ReadsClockAndSerialNumber) {
     Bench bench;
     const auto system = bench.Host<IMervonSystem>();
     EXPECT_EQ(bench.Sent(system->put_Date(Bstr("2024,2,29").Get())), "SYST:DATE 2024,2,29");
+    EXPECT_EQ(bench.Sent(system->put_Date(Bstr("2024,2,29;*RST").Get())),
+              "Mervon: Invalid value (2024,2,29;*RST) for method put_Date, parameter val.");
     bench.analyzer.Answer("SYST:TIME?", "+11,+59,+30");
     EXPECT_EQ(Get(system, &IMervonSystem::get_Time), "+11,+59,+30");
     EXPECT_EQ(Get(system, &IMervonSystem::get_SerialNumber), "MY00000001");
