@@ -53,7 +53,7 @@ void MessageChannel::BeginMessage() {
     const bool allArrived =
         pending_ == Pending::Nothing || (pending_ == Pending::Line && received_.ends_with('\n'));
     if (!allArrived) Disconnect();
-    ClearReceived();
+    received_.clear();
     pending_ = Pending::Nothing;
     if (!socket_.IsOpen()) socket_.Connect(host_, port_, connectTimeout_);
 }
@@ -61,14 +61,22 @@ void MessageChannel::BeginMessage() {
 std::string MessageChannel::Receive(size_t limit, std::optional<char> terminator) {
     size_t searched = 0;
     for (;;) {
-        const std::string_view unread = std::string_view(received_).substr(taken_);
-        const size_t end = terminator ? unread.substr(0, limit).find(*terminator, searched) : unread.npos;
-        if (end != unread.npos)
-            return Take(end + 1, end + 1 == unread.size() ? Pending::Nothing : Pending::Unknown);
-        if (unread.size() >= limit) return Take(limit, terminator ? Pending::Line : Pending::Unknown);
-        searched = unread.size();
+        const size_t end = terminator ? received_.find(*terminator, searched) : std::string::npos;
+        if (end < limit)
+            return Take(end + 1, end + 1 == received_.size() ? Pending::Nothing : Pending::Unknown);
+        if (received_.size() >= limit) return Take(limit, terminator ? Pending::Line : Pending::Unknown);
+        searched = received_.size();
         ReceiveMore();
     }
+}
+
+void MessageChannel::SkipTo(std::string_view characters) {
+    size_t found;
+    while ((found = received_.find_first_of(characters)) == std::string::npos) {
+        received_.clear();
+        ReceiveMore();
+    }
+    received_.erase(0, found);
 }
 
 void MessageChannel::ReceiveMore() {
@@ -80,26 +88,20 @@ void MessageChannel::ReceiveMore() {
 }
 
 std::string MessageChannel::Take(size_t count, Pending rest) {
-    std::string taken = received_.substr(taken_, count);
-    taken_ += count;
-    if (taken_ == received_.size()) ClearReceived();
+    std::string taken = received_.substr(0, count);
+    received_.erase(0, count);
     pending_ = rest;
     return taken;
 }
 
-void MessageChannel::ClearReceived() {
-    received_.clear();
-    taken_ = 0;
-}
-
 void MessageChannel::DropAnswer() {
     if (pending_ != Pending::Nothing || midMessage_) Disconnect();
-    ClearReceived();
+    received_.clear();
 }
 
 void MessageChannel::Disconnect() {
     socket_.Close();
-    ClearReceived();
+    received_.clear();
     pending_ = Pending::Nothing;
     midMessage_ = false;
 }

@@ -27,6 +27,8 @@ public:
     /// Up to and including `terminator`, but at most `limit` bytes. Without a terminator exactly `limit`
     /// bytes.
     std::string Receive(size_t limit, std::optional<char> terminator);
+    /// Drops what comes before the first of these characters.
+    void SkipTo(std::string_view characters);
 
     /// Adds to a message that Flush sends as a whole.
     void Append(std::string_view part) { unsent_ += part; }
@@ -46,7 +48,6 @@ private:
     void BeginMessage();
     void ReceiveMore();
     std::string Take(size_t count, Pending rest);
-    void ClearReceived();
 
     const std::string host_;
     const std::string port_;
@@ -54,7 +55,6 @@ private:
     TcpSocket socket_;
     std::string unsent_;
     std::string received_;
-    size_t taken_ = 0;  ///< how much of it has been read: moving the rest up each time would take too long
     Pending pending_ = Pending::Nothing;
     bool midMessage_ = false;
 };

@@ -71,6 +71,8 @@ struct IMessageBuffers : IUnknown {
     virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
     virtual HRESULT DiscardWrite() = 0;
     virtual HRESULT DiscardRead() = 0;
+    /// Drops what the answer has before its next "#", or before its end when it has none.
+    virtual HRESULT SkipToBlock() = 0;
 };
 
 struct IFormattedIO488 : IUnknown {

@@ -148,8 +148,8 @@ private:
     /// The data of the next block in the reply.
     std::string ReadBlock(bool seekToBlock) {
         const Termination off(session_.Get(), VARIANT_FALSE);
-        std::string sign = ReadBytes(1);
-        while (seekToBlock && sign != "#" && sign != "\n") sign = ReadBytes(1);
+        if (seekToBlock) Check(buffers_->SkipToBlock());
+        const std::string sign = ReadBytes(1);
         const std::string size = sign == "#" ? ReadBytes(1) : "";
         const std::string length = size >= "1" && size <= "9" ? ReadBytes(size[0] - '0') : "";
         if (length.empty() || length.find_first_not_of("0123456789") != std::string::npos)

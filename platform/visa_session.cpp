@@ -186,3 +186,7 @@ HRESULT SocketSession::DiscardWrite() {
 HRESULT SocketSession::DiscardRead() {
     return Exchange([&] { channel_.DropAnswer(); });
 }
+
+HRESULT SocketSession::SkipToBlock() {
+    return Exchange([&] { channel_.SkipTo("#\n"); });
+}

@@ -40,6 +40,7 @@ public:
     HRESULT FlushWrite(VARIANT_BOOL sendEnd) override;
     HRESULT DiscardWrite() override;
     HRESULT DiscardRead() override;
+    HRESULT SkipToBlock() override;
 
 private:
     /// Runs a member's body as the only one that uses the channel.
