@@ -128,7 +128,8 @@ struct Interface {
     std::string help;
     std::string name, base;
     std::vector<std::string> families;
-    std::string number;  ///< the root's number that its commands carry, or "item"
+    bool childrenToo = false;  ///< the families hold for child getters as for other members
+    std::string number;        ///< the root's number that its commands carry, or "item"
     bool own = false, checked = false, unchecked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
     std::string forwards;   ///< the interface whose members of the same names do the work

@@ -49,8 +49,12 @@ Tokens Fill(const Form& form, const std::vector<std::string>& texts, int line) {
     Tokens filled = form.members;
     for (Token& token : filled) {
         token.line = line;
-        if (token.kind == Token::Kind::Text || token.kind == Token::Kind::Help)
+        if (token.kind == Token::Kind::Text || token.kind == Token::Kind::Help) {
             token.text = Filled(std::move(token.text), form.places, texts);
+        } else {
+            const auto place = std::ranges::find(form.places, token.text);
+            if (place != form.places.end()) token.text = texts[place - form.places.begin()];
+        }
     }
     return filled;
 }

@@ -8,8 +8,8 @@
 
 namespace generator {
 
-/// Members that several interfaces have alike: form NAME(PLACE, PLACE...) { members }. The places stand in
-/// the members' texts as {PLACE}.
+/// Members that several interfaces have alike: form NAME(PLACE, PLACE...) { members }. A place stands in the
+/// members as a word, and within their texts as {PLACE}.
 struct Form {
     std::vector<std::string> places;
     Tokens members;

@@ -118,9 +118,11 @@ private:
 
     Enum ReadEnum(const std::string& help) {
         Enum result{Here(), help, FullEnumName(Word("the enum's name")), {}};
+        const std::vector<std::string> families = Accept("on") ? Families() : std::vector<std::string>();
         Expect("{");
         while (!Accept("}")) {
             EnumValue value;
+            value.families = families;
             value.help = Help();
             value.place = Here();
             const int column = Peek().column;
@@ -165,6 +167,7 @@ private:
             const Token word = Take();
             if (word.text == "on") {
                 result.families = Families();
+                result.childrenToo = Accept("throughout");
             } else if (word.text == "numbered") {
                 Expect("by");
                 result.number = Word("the number's name");
@@ -206,7 +209,7 @@ private:
         if (form == forms_.end()) Fail(name, "there is no form " + name.text);
         Expect("(");
         std::vector<std::string> texts;
-        do texts.push_back(Text("a text for the form"));
+        do texts.push_back(ReadLiteral().text);
         while (Accept(","));
         Expect(")");
         if (texts.size() != form->second.places.size())
@@ -224,6 +227,7 @@ private:
     void ChangeMember(Member& member, const std::string& help) {
         const int column = Take().column;
         if (!help.empty()) member.help = help;
+        if (Peek().Is("(")) member.parameters = ReadParameters();
         ReadOptions(member, column);
     }
 

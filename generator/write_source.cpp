@@ -233,8 +233,9 @@ private:
     }
 
     static std::vector<std::string> FamiliesOf(const Interface& interface, const Signature& signature) {
-        const bool child = signature.kind == Signature::Kind::Child;
-        return signature.accessor->families.value_or(child ? std::vector<std::string>() : interface.families);
+        const bool everywhere = signature.kind == Signature::Kind::Child && !interface.childrenToo;
+        return signature.accessor->families.value_or(everywhere ? std::vector<std::string>()
+                                                                : interface.families);
     }
 
     static bool IsOwn(const Interface& interface, const Accessor& accessor) {
