@@ -2,7 +2,8 @@
 
 #include <array>
 
-#include "mervon/wcdma/enums.h"
+#include "mervon/wcdma/common.h"
+#include "mervon/wcdma/radio.h"
 
 namespace mervon {
 
