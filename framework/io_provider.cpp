@@ -25,7 +25,8 @@ HRESULT FailShort(int64_t written, int64_t count) {
 size_t BlockLength(std::string_view reply) {
     const size_t digits = reply.size() > 1 && reply[1] >= '1' && reply[1] <= '9' ? reply[1] - '0' : 0;
     const std::string_view length = reply.substr(std::min<size_t>(2, reply.size()), digits);
-    if (digits == 0 || length.size() < digits || !ParseInteger(length)) return 1;
+    if (digits == 0 || length.size() < digits || length.find_first_not_of("0123456789") != length.npos)
+        return 1;
     return 2 + digits + static_cast<size_t>(*ParseInteger(length));
 }
 
@@ -75,15 +76,12 @@ HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
 }
 
 HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
-    DoDeviceClear();
     if (failure == E_IO_TIMEOUT) timedOut_ = true;
     const HRESULT reported = failure == E_IO_TIMEOUT ? errors.ReportIOTimeoutError() : errors.ReportIOError();
-    if (!queryInstrumentStatus_) return reported;
-
-    // Reading the status clears it. What goes wrong there must not replace the error that the client is about
-    // to read.
+    // What goes wrong from here on must not replace the error that the client is about to read.
     const PendingErrorScope report;
-    CheckInstrumentStatus();
+    DoDeviceClear();
+    if (queryInstrumentStatus_) CheckInstrumentStatus();  // reading the status clears it
     return reported;
 }
 

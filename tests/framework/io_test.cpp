@@ -303,13 +303,15 @@ TEST_F(InstrumentIO, ABlockMayHoldTheTerminationCharacter) {
 }
 
 TEST_F(InstrumentIO, AWholeReplyIncludesTheBlocksInIt) {
-    analyzer.Answer("STATE?", InPieces("A 1;#15x\ny\nz,#10;B #", 3));
-    SAFEARRAY* bytes = nullptr;
-    EXPECT_EQ(io.InstrWriteNoPoll("STATE?"), S_OK);
-    EXPECT_EQ(io.InstrReadReply(&bytes), S_OK);
-    const Variant owner(VT_UI1, bytes);
-    const auto reply = Elements<char>(bytes);
-    EXPECT_EQ(std::string(reply.begin(), reply.end()), "A 1;#15x\ny\nz,#10;B #\n");
+    for (const std::string state : {"A 1;#15x\ny\nz,#10;B #", "no block: #2-8"}) {
+        analyzer.Answer("STATE?", InPieces(state, 3));
+        SAFEARRAY* bytes = nullptr;
+        EXPECT_EQ(io.InstrWriteNoPoll("STATE?"), S_OK);
+        EXPECT_EQ(io.InstrReadReply(&bytes), S_OK);
+        const Variant owner(VT_UI1, bytes);
+        const auto reply = Elements<char>(bytes);
+        EXPECT_EQ(std::string(reply.begin(), reply.end()), state + "\n");
+    }
 }
 
 TEST_F(InstrumentIO, BytesGoBothWays) {
