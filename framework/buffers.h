@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <new>
 #include <span>
 #include <utility>
 
@@ -12,19 +11,17 @@ namespace mervon {
 /// A new one-dimensional array with the buffer's elements.
 template <class T>
 Variant ArrayOf(VARTYPE type, std::span<const T> buffer) {
-    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(buffer.size()));
-    if (!array) throw std::bad_alloc();
-    std::ranges::copy(buffer, Elements<T>(array).begin());
-    return Variant(type, array);
+    Variant array = NewArray(type, buffer.size());
+    std::ranges::copy(buffer, Elements<T>(array.Get().parray).begin());
+    return array;
 }
 
 /// The same of texts.
 inline Variant ArrayOfTexts(std::span<const std::string> texts) {
-    SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, 0, static_cast<uint32_t>(texts.size()));
-    if (!array) throw std::bad_alloc();
-    std::ranges::transform(texts, Elements<BSTR>(array).begin(),
+    Variant array = NewArray(VT_BSTR, texts.size());
+    std::ranges::transform(texts, Elements<BSTR>(array.Get().parray).begin(),
                            [](const std::string& text) { return Bstr(text).Detach(); });
-    return Variant(VT_BSTR, array);
+    return array;
 }
 
 /// Moves an array's elements into the buffer: texts change hands. `count`, which may be null, gets the

@@ -41,9 +41,7 @@ Variant ValueOf(IIviDataComponent& setting) {
 
 HRESULT CreateConfigStore(ComPtr<IIviConfigStore>& store) {
     ComPtr<IIviConfigStore> created;
-    const HRESULT hr =
-        CoCreateInstance(CLSID_IviConfigStore, nullptr, CLSCTX_ALL, IIviConfigStore::Iid, created.OutVoid());
-    if (FAILED(hr)) return hr;
+    if (const HRESULT hr = CreateInstance(CLSID_IviConfigStore, created); FAILED(hr)) return hr;
     return ReadingStore([&] {
         std::string location = StoreValue(*created.Get(), &IIviConfigStore::get_ProcessDefaultLocation);
         if (location.empty()) location = StoreValue(*created.Get(), &IIviConfigStore::get_MasterLocation);

@@ -17,7 +17,7 @@ constexpr std::string_view kSelfTestCommand = "*TST?";
 constexpr size_t kMostCoercionRecords = 1000;
 
 HRESULT Give(VARIANT_BOOL* out, bool on) {
-    *out = on ? VARIANT_TRUE : VARIANT_FALSE;
+    *out = VariantBool(on);
     return S_OK;
 }
 
@@ -131,8 +131,8 @@ HRESULT IIviDriverImpl::ApplyInitialFlags() {
         {&IIviDriverImpl::put_Simulate, &InherentFlags::Simulate},
     };
     for (const Flag& flag : all) {
-        const VARIANT_BOOL on = initialFlags.*flag.initial ? VARIANT_TRUE : VARIANT_FALSE;
-        if (const HRESULT hr = (this->*flag.put)(on); FAILED(hr)) return hr;
+        const HRESULT hr = (this->*flag.put)(VariantBool(initialFlags.*flag.initial));
+        if (FAILED(hr)) return hr;
     }
     return S_OK;
 }

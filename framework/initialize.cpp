@@ -115,7 +115,7 @@ HRESULT CDriver::CheckInterchange() {
 }
 
 HRESULT CDriver::GetTracerState(VARIANT_BOOL* on) {
-    *on = tracer_->IsTracing() ? VARIANT_TRUE : VARIANT_FALSE;
+    *on = VariantBool(tracer_->IsTracing());
     return S_OK;
 }
 

@@ -202,7 +202,6 @@ private:
         return hr;
     }
     HRESULT FailWithoutObject() const;
-    static constexpr VARIANT_BOOL VariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
     const std::atomic<bool>& queryInstrumentStatus_;
     std::atomic<bool> timedOut_ = false;

@@ -75,14 +75,6 @@ void WriteElement(const Element& parameter, std::string_view value) {
     SetAttribute(AppendElement(parameter, "Element"), "Value", value);
 }
 
-/// False when the array does not have the index.
-bool ReadElement(SAFEARRAY* array, int32_t index, VARIANT* element) {
-    SafeArrayGetVartype(array, &element->vt);
-    void* place = &element->llVal;
-    if (element->vt == VT_VARIANT) place = element;
-    return SUCCEEDED(SafeArrayGetElement(array, &index, place));
-}
-
 void WriteSafeArrayValue(const Element& parameter, SAFEARRAY* array, int32_t mostElements) {
     const uint32_t dimensions = SafeArrayGetDim(array);
     std::string sizes;
@@ -96,9 +88,9 @@ void WriteSafeArrayValue(const Element& parameter, SAFEARRAY* array, int32_t mos
     WriteDimensions(parameter, dimensions, sizes);
     if (dimensions != 1) return;
     for (int32_t i = 0; i < mostElements; ++i) {
-        Variant element;
-        if (!ReadElement(array, i, &element)) return;
-        WriteElement(parameter, FormatScalarValue(element.Get()));
+        const std::optional<Variant> element = ElementAt(array, i);
+        if (!element) return;
+        WriteElement(parameter, FormatScalarValue(element->Get()));
     }
 }
 
@@ -163,10 +155,10 @@ Variant TraceCopy(VARTYPE type, const void* variable) {
 }
 
 Variant TraceReference(VARTYPE type, const void* variable) {
-    Variant reference;
-    (&reference)->vt = VT_BYREF | type;
-    (&reference)->byref = const_cast<void*>(variable);
-    return reference;
+    VARIANT reference;
+    reference.vt = VT_BYREF | type;
+    reference.byref = const_cast<void*>(variable);
+    return Variant::Attach(reference);
 }
 
 TraceParamRecord ParameterRecord(const Parameter& parameter, const Argument& argument) {

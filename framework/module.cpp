@@ -7,6 +7,7 @@
 
 #include "framework/deliverable.h"
 #include "framework/root.h"
+#include "platform/categories.h"
 #include "platform/error.h"
 #include "platform/object.h"
 #include "platform/registry.h"
@@ -41,10 +42,6 @@ public:
         return S_OK;
     }
 };
-
-std::string ClassKey(const CLSID& clsid) {
-    return "HKEY_CLASSES_ROOT\\CLSID\\" + GuidToText(clsid);
-}
 
 /// The deliverable's entries in the registry.
 struct Registration {
@@ -104,9 +101,7 @@ HRESULT AddCategories(ICatRegister& manager, const CLSID& clsid, std::span<const
 HRESULT AddAllCategories(const Deliverable& deliverable) {
     ComPtr<ICatRegister> manager;
     // Without a category manager the classes can be created all the same.
-    if (FAILED(CoCreateInstance(CLSID_StdComponentCategoriesMgr, nullptr, CLSCTX_ALL, ICatRegister::Iid,
-                                manager.OutVoid())))
-        return S_OK;
+    if (FAILED(CreateInstance(CLSID_StdComponentCategoriesMgr, manager))) return S_OK;
     HRESULT hr = AddCategories(*manager.Get(), deliverable.ClassId(), deliverable.categories);
     for (const ItemClassRecord* item : deliverable.itemClasses)
         if (SUCCEEDED(hr) && !item->categories.empty())

@@ -1,5 +1,6 @@
 #include "framework/personality_host.h"
 
+#include <algorithm>
 #include <array>
 
 #include "framework/configuration.h"
@@ -49,33 +50,24 @@ constexpr NamedOperation<CPersonalityHost> kCallbacks[] = {
 
 HRESULT EnumPersonalityClasses(ComPtr<IEnumGUID>& classes) {
     ComPtr<ICatInformation> categories;
-    const HRESULT hr = CoCreateInstance(CLSID_StdComponentCategoriesMgr, nullptr, CLSCTX_ALL,
-                                        ICatInformation::Iid, categories.OutVoid());
+    const HRESULT hr = CreateInstance(CLSID_StdComponentCategoriesMgr, categories);
     if (FAILED(hr)) return hr;
     return categories->EnumClassesOfCategories(1, &CATID_Personality, 0, nullptr, classes.Out());
 }
 
 /// Nothing unless the module has a text of this name.
 std::optional<std::string> FindText(IIviSoftwareModule& module, std::string_view name) {
-    ComPtr<IIviDataComponentCollection> components;
-    ComPtr<IIviDataComponent> component;
+    const auto text = FindStoreItem<IIviDataComponent>(module, &IIviSoftwareModule::get_DataComponents, name)
+                          .As<IIviString>();
     Bstr value;
-    if (FAILED(module.get_DataComponents(components.Out())) ||
-        FAILED(components->get_Item(Variant(name).Get(), component.Out())))
-        return std::nullopt;
-    const auto text = component.As<IIviString>();
     if (!text || FAILED(text->get_Value(value.Out()))) return std::nullopt;
     return value.Utf8();
 }
 
 /// Whether `item` is one of the texts between the commas. Blanks count.
 bool IsListed(std::string_view list, std::string_view item) {
-    for (size_t start = 0; start <= list.size();) {
-        const size_t end = std::min(list.find(',', start), list.size());
-        if (list.substr(start, end - start) == item) return true;
-        start = end + 1;
-    }
-    return false;
+    const auto items = Cut(list, ",");
+    return std::ranges::find(items, item) != items.end();
 }
 
 }  // namespace
@@ -142,7 +134,7 @@ HRESULT CPersonalityHost::AddDiscoveredPersonality(IIviConfigStore& store, const
 }
 
 HRESULT CPersonalityHost::ActivatePersonality(std::string_view name, IUnknown** object) {
-    if (!Initialized()) return S_OK;
+    if (!IsInitialized()) return S_OK;
     std::optional<PersonalityInfo> personality = FindPersonality(name);
     if (!personality) return Errors().ReportError(Message::PersonalityNotInstalled);
     HRESULT hr = personality->Object ? S_OK : CreatePersonality(*personality);
@@ -153,8 +145,7 @@ HRESULT CPersonalityHost::ActivatePersonality(std::string_view name, IUnknown** 
 
 /// A personality that fails on the way is dropped; its next use starts again with a new object.
 HRESULT CPersonalityHost::CreatePersonality(PersonalityInfo& personality) {
-    HRESULT hr = CoCreateInstance(personality.Clsid, nullptr, CLSCTX_INPROC_SERVER, IUnknown::Iid,
-                                  personality.Object.OutVoid());
+    HRESULT hr = CreateInstance(personality.Clsid, personality.Object);
     if (SUCCEEDED(hr)) hr = InitializePersonality(personality);
     if (FAILED(hr)) return hr;
     if (!flags.Simulate) InitializePersonalityIOProvider(personality);

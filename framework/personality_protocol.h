@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "platform/registry.h"
+#include "platform/categories.h"
 
 // What host and personalities agree on beside the names of their calls.
 

@@ -55,16 +55,9 @@ fs::path LocateStylesheet(const fs::path& name) {
 
 std::string FileUrl(const fs::path& path) {
     constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
-    constexpr std::string_view digits = "0123456789ABCDEF";
     std::string url = "file://";
-    for (const char c : path.native()) {
-        if (plain.find(c) != plain.npos) {
-            url += c;
-        } else {
-            const auto byte = static_cast<uint8_t>(c);
-            url += {'%', digits[byte >> 4], digits[byte & 0xF]};
-        }
-    }
+    for (const char c : path.native())
+        url += plain.find(c) != plain.npos ? std::string(1, c) : "%" + HexText(static_cast<uint8_t>(c), 2);
     return url;
 }
 
@@ -155,8 +148,7 @@ HRESULT CTraceOwner::OpenTraceFile() {
 HRESULT CTraceOwner::StartTraceFile(const fs::path& path) {
     ComPtr<IXMLDOMDocument2> document;
     ComPtr<IXMLDOMElement> records;
-    HRESULT hr =
-        CoCreateInstance(CLSID_DOMDocument40, nullptr, CLSCTX_ALL, IXMLDOMDocument2::Iid, document.OutVoid());
+    HRESULT hr = CreateInstance(CLSID_DOMDocument40, document);
     if (FAILED(hr)) return hr;
     hr = fs::exists(path) ? document->load(PathText(path).Get())
                           : CreateTraceDocument(*document.Get(), path, LocateStylesheet(TraceTransform));

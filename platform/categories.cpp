@@ -1,3 +1,5 @@
+#include "platform/categories.h"
+
 #include <algorithm>
 
 #include "platform/classes.h"
@@ -5,11 +7,8 @@
 
 namespace {
 
-constexpr std::string_view kClasses = "HKEY_CLASSES_ROOT\\CLSID";
-
-std::string CategoryKey(std::string_view clsid, const CATID& category) {
-    return std::string(kClasses) + "\\" + std::string(clsid) + "\\Implemented Categories\\" +
-           GuidToText(category);
+std::string CategoryKey(const CLSID& clsid, const CATID& category) {
+    return ClassKey(clsid) + "\\Implemented Categories\\" + GuidToText(category);
 }
 
 class ClassList final : public ComObject<IEnumGUID> {
@@ -36,8 +35,7 @@ public:
                                         const CATID* categories) override {
         if (count && !categories) return E_POINTER;
         return ChangeRegistry([&](Registry& registry) {
-            for (uint32_t i = 0; i < count; ++i)
-                registry.CreateKey(CategoryKey(GuidToText(clsid), categories[i]));
+            for (uint32_t i = 0; i < count; ++i) registry.CreateKey(CategoryKey(clsid, categories[i]));
         });
     }
 
@@ -45,8 +43,7 @@ public:
                                           const CATID* categories) override {
         if (count && !categories) return E_POINTER;
         return ChangeRegistry([&](Registry& registry) {
-            for (uint32_t i = 0; i < count; ++i)
-                registry.DeleteKey(CategoryKey(GuidToText(clsid), categories[i]));
+            for (uint32_t i = 0; i < count; ++i) registry.DeleteKey(CategoryKey(clsid, categories[i]));
         });
     }
 
@@ -59,12 +56,14 @@ public:
             const HRESULT hr = ReadRegistry(registry);
             if (FAILED(hr)) return hr;
             std::vector<GUID> found;
-            for (const std::string& name : registry.Subkeys(kClasses)) {
-                GUID clsid;
-                const bool listed = std::any_of(
-                    implemented, implemented + implementedCount,
-                    [&](const CATID& category) { return registry.HasKey(CategoryKey(name, category)); });
-                if (listed && GuidFromText(name, clsid)) found.push_back(clsid);
+            for (const std::string& name : registry.Subkeys(kClassesKey)) {
+                CLSID clsid;
+                const auto hasKey = [&](const CATID& category) {
+                    return registry.HasKey(CategoryKey(clsid, category));
+                };
+                if (GuidFromText(name, clsid) &&
+                    std::any_of(implemented, implemented + implementedCount, hasKey))
+                    found.push_back(clsid);
             }
             *classes = MakeComObject<ClassList>(std::move(found)).Detach();
             return S_OK;

@@ -1,6 +1,6 @@
 #include "platform/classes.h"
 
-#include "platform/registry.h"
+#include "platform/categories.h"
 #include "platform/store.h"
 #include "platform/visa.h"
 #include "platform/xml.h"

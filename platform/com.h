@@ -16,6 +16,9 @@ using DISPID = int32_t;
 
 inline constexpr VARIANT_BOOL VARIANT_TRUE = -1;
 inline constexpr VARIANT_BOOL VARIANT_FALSE = 0;
+constexpr VARIANT_BOOL VariantBool(bool value) {
+    return value ? VARIANT_TRUE : VARIANT_FALSE;
+}
 
 constexpr HRESULT HResult(uint32_t code) {
     return static_cast<HRESULT>(code);

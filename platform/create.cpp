@@ -4,10 +4,6 @@
 
 namespace {
 
-std::string ClassKey(const CLSID& clsid) {
-    return "HKEY_CLASSES_ROOT\\CLSID\\" + GuidToText(clsid);
-}
-
 HRESULT CreateFromModule(const std::string& path, const CLSID& clsid, IUnknown* outer, const IID& iid,
                          void** object) {
     Module module;

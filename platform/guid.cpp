@@ -2,18 +2,11 @@
 
 #include <charconv>
 
+#include "platform/text.h"
+
 namespace {
 
 constexpr std::string_view kForm = "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}";
-
-std::array<uint8_t, 16> ToBytes(const GUID& guid) {
-    std::array<uint8_t, 16> bytes;
-    for (int i = 0; i < 4; ++i) bytes[i] = static_cast<uint8_t>(guid.Data1 >> (24 - 8 * i));
-    for (int i = 0; i < 2; ++i) bytes[4 + i] = static_cast<uint8_t>(guid.Data2 >> (8 - 8 * i));
-    for (int i = 0; i < 2; ++i) bytes[6 + i] = static_cast<uint8_t>(guid.Data3 >> (8 - 8 * i));
-    for (int i = 0; i < 8; ++i) bytes[8 + i] = guid.Data4[i];
-    return bytes;
-}
 
 GUID FromBytes(const std::array<uint8_t, 16>& bytes) {
     GUID guid;
@@ -27,19 +20,10 @@ GUID FromBytes(const std::array<uint8_t, 16>& bytes) {
 }  // namespace
 
 std::string GuidToText(const GUID& guid) {
-    constexpr std::string_view digits = "0123456789ABCDEF";
-    const auto bytes = ToBytes(guid);
-    std::string text;
-    size_t digit = 0;
-    for (const char c : kForm) {
-        if (c != 'X') {
-            text += c;
-            continue;
-        }
-        text += digits[bytes[digit / 2] >> (digit % 2 ? 0 : 4) & 0xF];
-        ++digit;
-    }
-    return text;
+    std::string last;
+    for (const uint8_t byte : guid.Data4) last += HexText(byte, 2);
+    return "{" + HexText(guid.Data1, 8) + "-" + HexText(guid.Data2, 4) + "-" + HexText(guid.Data3, 4) + "-" +
+           last.insert(4, "-") + "}";
 }
 
 bool GuidFromText(std::string_view text, GUID& guid) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <new>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -59,6 +61,20 @@ private:
     T* object_ = nullptr;
 };
 
+/// Creates an object of the class, under the interface that `object` is for.
+template <class T>
+HRESULT CreateInstance(const CLSID& clsid, ComPtr<T>& object) {
+    return CoCreateInstance(clsid, nullptr, CLSCTX_ALL, T::Iid, object.OutVoid());
+}
+
+/// The text of a BSTR that somebody else owns; null reads as empty.
+inline std::u16string_view TextOf(BSTR text) {
+    return {text ? text : u"", SysStringLen(text)};
+}
+inline std::string Utf8(BSTR text) {
+    return ToUtf8(TextOf(text));
+}
+
 /// Owns a BSTR.
 class Bstr {
 public:
@@ -79,20 +95,12 @@ public:
         SysFreeString(std::exchange(text_, nullptr));
         return &text_;
     }
-    std::u16string_view View() const { return {text_ ? text_ : u"", SysStringLen(text_)}; }
+    std::u16string_view View() const { return TextOf(text_); }
     std::string Utf8() const { return ToUtf8(View()); }
 
 private:
     BSTR text_ = nullptr;
 };
-
-/// The text of a BSTR that somebody else owns; null reads as empty.
-inline std::u16string_view TextOf(BSTR text) {
-    return {text ? text : u"", SysStringLen(text)};
-}
-inline std::string Utf8(BSTR text) {
-    return ToUtf8(TextOf(text));
-}
 
 /// Owns a VARIANT and what it holds.
 class Variant {
@@ -112,7 +120,7 @@ public:
     }
     explicit Variant(bool truth) {
         value_.vt = VT_BOOL;
-        value_.boolVal = truth ? VARIANT_TRUE : VARIANT_FALSE;
+        value_.boolVal = VariantBool(truth);
     }
     explicit Variant(std::string_view utf8) {
         value_.vt = VT_BSTR;
@@ -138,6 +146,13 @@ public:
         return *this;
     }
 
+    /// Takes over what the value holds.
+    static Variant Attach(const VARIANT& value) {
+        Variant owner;
+        owner.value_ = value;
+        return owner;
+    }
+
     const VARIANT& Get() const { return value_; }
     VARIANT* operator&() { return &value_; }
     VARIANT* Out() {
@@ -160,4 +175,21 @@ std::span<T> Elements(SAFEARRAY* array) {
         return {};
     SafeArrayUnaccessData(array);
     return {static_cast<T*>(data), static_cast<size_t>(int64_t{upper} - lower + 1)};
+}
+
+/// A new one-dimensional array. Throws when there is no memory for it.
+inline Variant NewArray(VARTYPE type, size_t count) {
+    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(count));
+    if (!array) throw std::bad_alloc();
+    return {type, array};
+}
+
+/// A copy of one element of a one-dimensional array; nothing when the array does not have the index.
+inline std::optional<Variant> ElementAt(SAFEARRAY* array, int32_t index) {
+    VARIANT element;
+    SafeArrayGetVartype(array, &element.vt);
+    void* place = &element.llVal;
+    if (element.vt == VT_VARIANT) place = &element;
+    if (FAILED(SafeArrayGetElement(array, &index, place))) return std::nullopt;
+    return Variant::Attach(element);
 }

@@ -12,10 +12,7 @@ constexpr int kUsageError = 2;
 
 std::string Describe(HRESULT hr) {
     if (const std::string text = TakeErrorText(); !text.empty()) return text;
-    constexpr char digits[] = "0123456789ABCDEF";
-    std::string code = "error 0x";
-    for (int shift = 28; shift >= 0; shift -= 4) code += digits[static_cast<uint32_t>(hr) >> shift & 0xF];
-    return code;
+    return "error 0x" + HexText(static_cast<uint32_t>(hr), 8);
 }
 
 bool Apply(const std::string& path, bool unregister) {

@@ -23,16 +23,10 @@ bool IsControl(char c) {
 }
 
 std::string Escape(std::string_view text, std::string_view reserved) {
-    constexpr std::string_view digits = "0123456789ABCDEF";
     std::string out;
     for (const char c : text) {
-        if (!IsControl(c) && reserved.find(c) == std::string_view::npos) {
-            out += c;
-            continue;
-        }
-        out += '%';
-        out += digits[static_cast<unsigned char>(c) >> 4];
-        out += digits[c & 0xF];
+        const bool plain = !IsControl(c) && reserved.find(c) == std::string_view::npos;
+        out += plain ? std::string(1, c) : "%" + HexText(static_cast<uint8_t>(c), 2);
     }
     return out;
 }
@@ -172,6 +166,10 @@ Registry Registry::FromText(std::string_view text) {
         text.remove_prefix(end + 1);
     }
     return registry;
+}
+
+std::string ClassKey(const CLSID& clsid) {
+    return std::string(kClassesKey) + "\\" + GuidToText(clsid);
 }
 
 HRESULT ReadRegistry(Registry& registry) {

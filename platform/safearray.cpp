@@ -2,7 +2,6 @@
 #include <cstring>
 #include <exception>
 #include <limits>
-#include <memory>
 #include <vector>
 
 #include "platform/com.h"

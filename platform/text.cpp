@@ -1,5 +1,6 @@
 #include "platform/text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -7,6 +8,7 @@
 namespace {
 
 constexpr char16_t kRawByte = 0xDC00;
+constexpr std::string_view kBlanks = " \t\r\n\v\f";
 
 struct CodePoint {
     char32_t value;
@@ -42,8 +44,8 @@ void AppendUtf8(std::string& out, char32_t value) {
     for (int i = more - 1; i >= 0; --i) out += static_cast<char>(0x80 | ((value >> (6 * i)) & 0x3F));
 }
 
-std::string_view SkipSign(std::string_view text) {
-    while (!text.empty() && (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r'))) text.remove_prefix(1);
+std::string_view SkipBlanksAndPlus(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
     if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
     return text;
 }
@@ -92,18 +94,23 @@ std::string NumberText(double value) {
     return {buffer, end};
 }
 
+std::string HexText(uint32_t value, int digits) {
+    std::string text;
+    while (digits-- > 0) text += "0123456789ABCDEF"[value >> (4 * digits) & 0xF];
+    return text;
+}
+
 std::optional<double> ParseReal(std::string_view text, std::string_view* rest) {
-    text = SkipSign(text);
+    text = SkipBlanksAndPlus(text);
     double value = 0;
     const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
-    const bool overflow = result.ec == std::errc::result_out_of_range;
-    if (overflow || result.ec != std::errc() || !std::isfinite(value)) return std::nullopt;
+    if (result.ec != std::errc() || !std::isfinite(value)) return std::nullopt;
     if (rest) *rest = text.substr(static_cast<size_t>(result.ptr - text.data()));
     return value;
 }
 
 std::optional<int64_t> ParseInteger(std::string_view text) {
-    text = SkipSign(text);
+    text = SkipBlanksAndPlus(text);
     int64_t value = 0;
     if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) return std::nullopt;
     return value;
@@ -129,8 +136,19 @@ bool EqualIgnoringCase(std::string_view left, std::string_view right) {
 }
 
 std::string_view Trim(std::string_view text) {
-    constexpr std::string_view blanks = " \t\r\n\v\f";
-    const size_t first = text.find_first_not_of(blanks);
+    const size_t first = text.find_first_not_of(kBlanks);
     if (first == std::string_view::npos) return {};
-    return text.substr(first, text.find_last_not_of(blanks) - first + 1);
+    return text.substr(first, text.find_last_not_of(kBlanks) - first + 1);
+}
+
+std::vector<std::string_view> Cut(std::string_view text, std::string_view separator) {
+    std::vector<std::string_view> items;
+    if (text.empty()) return items;
+    size_t end = 0;
+    while (!separator.empty() && (end = text.find(separator)) != std::string_view::npos) {
+        items.push_back(text.substr(0, end));
+        text.remove_prefix(end + separator.size());
+    }
+    items.push_back(text);
+    return items;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Text and number forms that never follow the process's locale.
 
@@ -14,6 +15,9 @@ std::string ToUtf8(std::u16string_view text);
 
 /// A real as instrument commands write it: up to 15 significant digits, "1000000", "1.5e+20", never "1,5".
 std::string NumberText(double value);
+
+/// The lowest digits of a number in hexadecimal form.
+std::string HexText(uint32_t value, int digits);
 
 /// Reads a leading number after blanks and an optional plus sign; what follows it is left in `rest`. Words
 /// such as "inf" and "nan" are not numbers.
@@ -27,3 +31,6 @@ double NoNumber();
 std::string UpperCase(std::string_view text);
 bool EqualIgnoringCase(std::string_view left, std::string_view right);
 std::string_view Trim(std::string_view text);
+
+/// The parts between the separators; none for an empty text.
+std::vector<std::string_view> Cut(std::string_view text, std::string_view separator);

@@ -47,7 +47,7 @@ HRESULT StoreNumber(double number, VARTYPE type, VARIANT& value) {
     value.vt = type;
     switch (type) {
         case VT_BSTR: value.bstrVal = Bstr(NumberText(number)).Detach(); return S_OK;
-        case VT_BOOL: value.boolVal = number != 0 ? VARIANT_TRUE : VARIANT_FALSE; return S_OK;
+        case VT_BOOL: value.boolVal = VariantBool(number != 0); return S_OK;
         case VT_UI1: return StoreRounded(number, value.bVal);
         case VT_I2: return StoreRounded(number, value.iVal);
         case VT_UI2: return StoreRounded(number, value.uiVal);

@@ -132,7 +132,7 @@ struct IRegister : IVisaSession {
     virtual HRESULT MoveOut32(int16_t space, int32_t offset, int32_t count, SAFEARRAY* data) = 0;
 };
 
-// The classes that create the two objects; both are registered by the platform library itself.
+// The platform library creates these classes itself, unless a site has registered its own.
 inline constexpr CLSID CLSID_GlobalResourceManager = GuidFromName("GlobalResourceManager");
 inline constexpr CLSID CLSID_ResourceManager = GuidFromName("ResourceManager");
 inline constexpr CLSID CLSID_FormattedIO488 = GuidFromName("FormattedIO488");

@@ -4,18 +4,11 @@
 #include <bit>
 #include <cmath>
 #include <limits>
-#include <new>
 
 #include "platform/text.h"
 #include "platform/transfer_error.h"
 
 namespace {
-
-SAFEARRAY* NewArray(VARTYPE type, size_t count) {
-    SAFEARRAY* array = SafeArrayCreateVector(type, 0, static_cast<uint32_t>(count));
-    if (!array) throw std::bad_alloc();
-    return array;
-}
 
 /// The array that a variant holds or refers to, with the type of its elements as the array itself knows it.
 std::pair<SAFEARRAY*, VARTYPE> ArrayIn(const VARIANT& values) {
@@ -36,20 +29,16 @@ Integer ParseWhole(std::string_view item) {
 
 template <class Element, class Parse>
 Variant ParseItems(VARTYPE type, const std::vector<std::string_view>& items, Parse parse) {
-    Variant list(type, NewArray(type, items.size()));
+    Variant list = NewArray(type, items.size());
     std::transform(items.begin(), items.end(), Elements<Element>(list.Get().parray).begin(), parse);
     return list;
 }
 
 size_t BlockElementSize(VARTYPE type) {
-    switch (type) {
-        case VT_UI1: return 1;
-        case VT_I2: return 2;
-        case VT_I4:
-        case VT_R4: return 4;
-        case VT_R8: return 8;
-        default: throw TransferError(E_INVALIDARG, "A binary block cannot hold elements of this type");
-    }
+    constexpr VARTYPE possible[] = {VT_UI1, VT_I2, VT_I4, VT_R4, VT_R8};
+    if (std::ranges::find(possible, type) == std::end(possible))
+        throw TransferError(E_INVALIDARG, "A binary block cannot hold elements of this type");
+    return ElementSize(type);
 }
 
 /// Turns elements between this machine's byte order and the instrument's; the way there is the way back.
@@ -66,22 +55,10 @@ std::span<char> ArrayBytes(SAFEARRAY* array, size_t elementSize) {
 
 }  // namespace
 
-std::vector<std::string_view> Cut(std::string_view text, std::string_view separator) {
-    std::vector<std::string_view> items;
-    if (text.empty()) return items;
-    size_t end = 0;
-    while (!separator.empty() && (end = text.find(separator)) != std::string_view::npos) {
-        items.push_back(text.substr(0, end));
-        text.remove_prefix(end + separator.size());
-    }
-    items.push_back(text);
-    return items;
-}
-
 SAFEARRAY* ByteArray(std::string_view bytes) {
-    SAFEARRAY* array = NewArray(VT_UI1, bytes.size());
-    std::copy(bytes.begin(), bytes.end(), Elements<char>(array).begin());
-    return array;
+    Variant array = NewArray(VT_UI1, bytes.size());
+    std::ranges::copy(bytes, Elements<char>(array.Get().parray).begin());
+    return array.Detach().parray;
 }
 
 std::string ValueText(const VARIANT& value, VisaElementType type) {
@@ -95,18 +72,14 @@ std::string ValueText(const VARIANT& value, VisaElementType type) {
 }
 
 std::string ListText(const VARIANT& values, VisaElementType type, std::string_view separator) {
-    const auto [array, elementType] = ArrayIn(values);
+    SAFEARRAY* array = ArrayIn(values).first;
     int32_t lower = 0, upper = -1;
     SafeArrayGetLBound(array, 1, &lower);
     SafeArrayGetUBound(array, 1, &upper);
     std::string text;
     for (int64_t i = lower; i <= upper; ++i) {
-        const auto index = static_cast<int32_t>(i);
-        Variant element;
-        (&element)->vt = elementType;
-        SafeArrayGetElement(array, &index, &(&element)->llVal);
         if (i > lower) text += separator;
-        text += ValueText(element.Get(), type);
+        text += ValueText(ElementAt(array, static_cast<int32_t>(i)).value().Get(), type);
     }
     return text;
 }
@@ -149,7 +122,7 @@ Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEnd
     if (data.size() % elementSize != 0)
         throw TransferError(E_FAIL, "The instrument sent a block of " + std::to_string(data.size()) +
                                         " bytes, which is no whole number of elements");
-    Variant values(elementType, NewArray(elementType, data.size() / elementSize));
+    Variant values = NewArray(elementType, data.size() / elementSize);
     const auto bytes = ArrayBytes(values.Get().parray, elementSize);
     std::copy(data.begin(), data.end(), bytes.begin());
     TurnBytes(bytes, elementSize, bigEndian);

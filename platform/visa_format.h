@@ -3,15 +3,11 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "platform/owned.h"
 #include "platform/visa.h"
 
 // Lists and binary blocks as instruments write them. What cannot be written or read throws a TransferError.
-
-/// The parts between the separators; none for an empty text.
-std::vector<std::string_view> Cut(std::string_view text, std::string_view separator);
 
 /// The bytes as an array of VT_UI1.
 SAFEARRAY* ByteArray(std::string_view bytes);

@@ -47,7 +47,7 @@ public:
         });
     }
     HRESULT get_InstrumentBigEndian(VARIANT_BOOL* bigEndian) override {
-        return RunTransfer([&] { Place(bigEndian) = bigEndian_ ? VARIANT_TRUE : VARIANT_FALSE; });
+        return RunTransfer([&] { Place(bigEndian) = VariantBool(bigEndian_); });
     }
     HRESULT put_InstrumentBigEndian(VARIANT_BOOL bigEndian) override {
         bigEndian_ = bigEndian;

@@ -5,7 +5,6 @@
 #include "platform/owned.h"
 #include "platform/text.h"
 #include "platform/transfer_error.h"
-#include "platform/visa_format.h"
 #include "platform/visa_session.h"
 
 namespace {

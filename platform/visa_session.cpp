@@ -7,16 +7,14 @@
 
 namespace {
 
+constexpr char kClosed[] = "The instrument session is closed";
+
 std::string_view Bytes(SAFEARRAY* array) {
     VARTYPE type = VT_EMPTY;
     if (FAILED(SafeArrayGetVartype(array, &type)) || type != VT_UI1 || SafeArrayGetDim(array) != 1)
         throw TransferError(E_INVALIDARG, "The data is not a one-dimensional array of bytes");
     const auto elements = Elements<char>(array);
     return {elements.data(), elements.size()};
-}
-
-VARIANT_BOOL VariantBool(bool value) {
-    return value ? VARIANT_TRUE : VARIANT_FALSE;
 }
 
 }  // namespace
@@ -31,7 +29,7 @@ HRESULT SocketSession::Exchange(Body body) {
         } catch (const TransferError&) {
             if (!closed_) throw;  // otherwise it was the closing that ended the transfer
         }
-        throw TransferError(E_FAIL, "The instrument session is closed");
+        throw TransferError(E_FAIL, kClosed);
     });
 }
 
@@ -50,7 +48,7 @@ void SocketSession::Interrupt() {
 }
 
 HRESULT SocketSession::Clear() {
-    if (closed_) return E_FAIL;
+    if (closed_) return Fail(E_FAIL, kClosed);
     Interrupt();
     return S_OK;
 }

@@ -12,7 +12,7 @@ namespace {
 /// The text without what XML forbids in any form: control characters, halves of surrogate pairs (an
 /// instrument's raw bytes among them) and the two non-characters.
 std::string Allowed(BSTR text) {
-    std::u16string units(text ? text : u"", SysStringLen(text));
+    std::u16string units(TextOf(text));
     for (size_t i = 0; i < units.size(); ++i) {
         const char16_t unit = units[i];
         const bool control = unit < 0x20 && unit != u'\t' && unit != u'\n' && unit != u'\r';

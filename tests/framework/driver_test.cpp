@@ -17,10 +17,7 @@ using mervon::IIviDriverImpl;
 
 /// What a client learns of a failed call: "80047060 Mervon: Unknown resource."
 std::string Failure(HRESULT hr) {
-    constexpr std::string_view digits = "0123456789ABCDEF";
-    std::string code;
-    for (int shift = 28; shift >= 0; shift -= 4) code += digits[(static_cast<uint32_t>(hr) >> shift) & 0xF];
-    return code + " " + TakeErrorText();
+    return HexText(static_cast<uint32_t>(hr), 8) + " " + TakeErrorText();
 }
 
 class DriverTest : public testing::Test {

@@ -9,6 +9,7 @@
 #include "mervon/test.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/registry.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/personality/test_personality.h"
 #include "tests/fresh_home.h"
@@ -78,7 +79,7 @@ protected:
         }
     }
     ~PersonalityTest() override {
-        if (host->Initialized()) host->Close();
+        if (host->IsInitialized()) host->Close();
     }
 
     Calls TakeCalls() { return std::exchange(calls, {}); }
@@ -198,7 +199,7 @@ TEST_F(InstalledPersonalityTest, CloseGoesOnWithThePersonalityThatFailed) {
     TakeCalls();
     beta.probe.failing = "Close";
     EXPECT_EQ(host->Close(), kProbeFailure);
-    EXPECT_TRUE(host->Initialized());
+    EXPECT_TRUE(host->IsInitialized());
     EXPECT_EQ(TakeCalls(), (Calls{"MervonAlpha.Close", "MervonBeta.Close"}));
 
     beta.probe.failing.clear();
@@ -367,9 +368,7 @@ void ExpectNames(IDispatch& object, std::initializer_list<const char16_t*> names
 
 TEST_F(PersonalityTest, ControlChannelChecksItsCalls) {
     ComPtr<IDispatch> control;
-    ASSERT_EQ(CoCreateInstance(GuidFromName("MervonAlpha"), nullptr, CLSCTX_INPROC_SERVER, IDispatch::Iid,
-                               control.OutVoid()),
-              S_OK);
+    ASSERT_EQ(CreateInstance(GuidFromName("MervonAlpha"), control), S_OK);
     ExpectNames(*control.Get(), {u"InitializePersonality",
                                  u"InitializePersonalityVisaComIOProvider",
                                  u"InitializePersonalityVisaIOProvider",

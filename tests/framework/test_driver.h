@@ -15,8 +15,8 @@ public:
 
     HRESULT Initialize(std::string_view resource, std::string_view options = "", bool idQuery = false,
                        bool reset = false) {
-        const auto truth = [](bool on) { return on ? VARIANT_TRUE : VARIANT_FALSE; };
-        return CDriver::Initialize(Bstr(resource).Get(), truth(idQuery), truth(reset), Bstr(options).Get());
+        return CDriver::Initialize(Bstr(resource).Get(), VariantBool(idQuery), VariantBool(reset),
+                                   Bstr(options).Get());
     }
 
     /// Stands for the options that a real driver asks the instrument for.

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "platform/categories.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 #include "tests/bench.h"

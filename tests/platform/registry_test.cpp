@@ -34,9 +34,7 @@ std::pair<int, std::string> RunTool(const std::string& arguments) {
 
 std::vector<GUID> ClassesOf(const CATID& category, uint32_t batch) {
     ComPtr<ICatInformation> manager;
-    EXPECT_EQ(CoCreateInstance(CLSID_StdComponentCategoriesMgr, nullptr, CLSCTX_ALL, ICatInformation::Iid,
-                               manager.OutVoid()),
-              S_OK);
+    EXPECT_EQ(CreateInstance(CLSID_StdComponentCategoriesMgr, manager), S_OK);
     ComPtr<IEnumGUID> list;
     EXPECT_EQ(manager->EnumClassesOfCategories(1, &category, 0, nullptr, list.Out()), S_OK);
     std::vector<GUID> classes, received(batch);
@@ -52,9 +50,7 @@ std::vector<GUID> ClassesOf(const CATID& category, uint32_t batch) {
 
 std::string ModuleNameOf(const CLSID& clsid) {
     ComPtr<ITestObject> object;
-    const HRESULT hr =
-        CoCreateInstance(clsid, nullptr, CLSCTX_INPROC_SERVER, ITestObject::Iid, object.OutVoid());
-    return SUCCEEDED(hr) ? object->ModuleName() : "(none)";
+    return SUCCEEDED(CreateInstance(clsid, object)) ? object->ModuleName() : "(none)";
 }
 
 }  // namespace
@@ -99,9 +95,7 @@ TEST_F(RegistryTest, AModuleStartsOnceHoweverOftenItIsUsed) {
     ASSERT_EQ(module.Register(), S_OK);
     for (int i = 0; i < 2; ++i) {
         ComPtr<ITestObject> object;
-        ASSERT_EQ(
-            CoCreateInstance(TestClass("ModuleA"), nullptr, CLSCTX_ALL, ITestObject::Iid, object.OutVoid()),
-            S_OK);
+        ASSERT_EQ(CreateInstance(TestClass("ModuleA"), object), S_OK);
         EXPECT_EQ(object->Starts(), 1);
     }
 }
@@ -111,9 +105,7 @@ TEST_F(RegistryTest, ASiteCanReplaceABuiltInClass) {
         "HKEY_CLASSES_ROOT\\CLSID\\" + GuidToText(CLSID_StdComponentCategoriesMgr) + "\\InprocServer32";
     ASSERT_EQ(ChangeRegistry([&](Registry& registry) { registry.SetValue(key, "", TEST_MODULE_A); }), S_OK);
     ComPtr<ICatInformation> manager;
-    EXPECT_EQ(CoCreateInstance(CLSID_StdComponentCategoriesMgr, nullptr, CLSCTX_ALL, ICatInformation::Iid,
-                               manager.OutVoid()),
-              CLASS_E_CLASSNOTAVAILABLE);
+    EXPECT_EQ(CreateInstance(CLSID_StdComponentCategoriesMgr, manager), CLASS_E_CLASSNOTAVAILABLE);
 }
 
 TEST_F(RegistryTest, FailingModulesAreNamed) {

@@ -22,16 +22,13 @@ class Session : public testing::Test {
 protected:
     void SetUp() override {
         ASSERT_EQ(Open(analyzer.Resource()), S_OK) << TakeErrorText();
-        ASSERT_EQ(CoCreateInstance(CLSID_FormattedIO488, nullptr, CLSCTX_ALL, IFormattedIO488::Iid,
-                                   formatted.OutVoid()),
-                  S_OK);
+        ASSERT_EQ(CreateInstance(CLSID_FormattedIO488, formatted), S_OK);
         ASSERT_EQ(formatted->putref_IO(session.Get()), S_OK);
     }
 
     HRESULT Open(std::string_view resource) {
         ComPtr<IResourceManager> manager;
-        CoCreateInstance(CLSID_GlobalResourceManager, nullptr, CLSCTX_ALL, IResourceManager::Iid,
-                         manager.OutVoid());
+        CreateInstance(CLSID_GlobalResourceManager, manager);
         ComPtr<IVisaSession> opened;
         const HRESULT hr = manager->Open(Bstr(resource).Get(), 0, 2000, nullptr, opened.Out());
         session = opened.As<IMessage>();
@@ -133,7 +130,9 @@ TEST_F(Session, WritesAHeaderAndItsListAsOneMessage) {
     send(Array<uint8_t>(VT_UI1, {1, 0, 1}), VISA_ELEMENT_UI1);
     send(Array<BSTR>(VT_BSTR, {Bstr("YES").Detach(), Bstr("NO").Detach()}), VISA_ELEMENT_BSTR);
     send(Array<int32_t>(VT_I4, {5, -7}), VISA_ELEMENT_R8);
-    EXPECT_EQ(analyzer.ReceivedBytes(), "LIST 1000000,-0.1,1.5e+20\nLIST 1,0,1\nLIST YES,NO\nLIST 5,-7\n");
+    send(Array<VARIANT>(VT_VARIANT, {Variant(2.5).Detach(), Variant("MAX").Detach()}), VISA_ELEMENT_ANY);
+    EXPECT_EQ(analyzer.ReceivedBytes(),
+              "LIST 1000000,-0.1,1.5e+20\nLIST 1,0,1\nLIST YES,NO\nLIST 5,-7\nLIST 2.5,MAX\n");
 }
 
 TEST_F(Session, ReadsListsAsTheWantedType) {

@@ -45,11 +45,7 @@ ComPtr<Component> ComponentOf(const ComPtr<IIviDataComponentCollection>& compone
 
 class StoreTest : public testing::Test {
 protected:
-    StoreTest() {
-        EXPECT_EQ(CoCreateInstance(CLSID_IviConfigStore, nullptr, CLSCTX_ALL, IIviConfigStore::Iid,
-                                   store_.OutVoid()),
-                  S_OK);
-    }
+    StoreTest() { EXPECT_EQ(CreateInstance(CLSID_IviConfigStore, store_), S_OK); }
 
     std::filesystem::path File() const { return home_.Path() / "IviConfigurationStore.xml"; }
 
@@ -185,7 +181,7 @@ TEST_F(StoreTest, AProcessCanHaveAStoreOfItsOwn) {
     EXPECT_EQ(Read(store_, &IIviConfigStore::get_ProcessDefaultLocation), "");
     ASSERT_EQ(store_->put_ProcessDefaultLocation(Bstr("/srv/store.xml").Get()), S_OK);
     ComPtr<IIviConfigStore> other;
-    CoCreateInstance(CLSID_IviConfigStore, nullptr, CLSCTX_ALL, IIviConfigStore::Iid, other.OutVoid());
+    CreateInstance(CLSID_IviConfigStore, other);
     EXPECT_EQ(Read(other, &IIviConfigStore::get_ProcessDefaultLocation), "/srv/store.xml");
     EXPECT_EQ(store_->put_ProcessDefaultLocation(nullptr), S_OK);
 }

@@ -44,8 +44,7 @@ public:
 template <class Change>
 HRESULT ChangeCategory(Change change) {
     ComPtr<ICatRegister> manager;
-    const HRESULT hr = CoCreateInstance(CLSID_StdComponentCategoriesMgr, nullptr, CLSCTX_ALL,
-                                        ICatRegister::Iid, manager.OutVoid());
+    const HRESULT hr = CreateInstance(CLSID_StdComponentCategoriesMgr, manager);
     return FAILED(hr) ? hr : change(*manager.Get());
 }
 

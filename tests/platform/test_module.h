@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "platform/categories.h"
 #include "platform/registry.h"
 
 /// What the test modules' class offers.

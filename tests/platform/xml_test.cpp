@@ -13,9 +13,7 @@ namespace {
 
 ComPtr<IXMLDOMDocument2> NewDocument() {
     ComPtr<IXMLDOMDocument2> document;
-    EXPECT_EQ(
-        CoCreateInstance(CLSID_DOMDocument40, nullptr, CLSCTX_ALL, IXMLDOMDocument2::Iid, document.OutVoid()),
-        S_OK);
+    EXPECT_EQ(CreateInstance(CLSID_DOMDocument40, document), S_OK);
     return document;
 }
 
