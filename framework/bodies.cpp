@@ -7,26 +7,26 @@ namespace {
 // Queries of the member's text, which the trace shows as the member's own or as the pushed command
 
 HRESULT AskText(Call& call, std::string* reply, int32_t count) {
-    return call.member.ownCommand ? call.IO().InstrQuery(call.Command(), reply, count, call.member.timeout)
-                                  : call.IO().InstrQueryCommand(reply, count, call.member.timeout);
+    return call.member.ownCommand ? call.IO().InstrQuery(call.Command(), reply, count, call.Timeout())
+                                  : call.IO().InstrQueryCommand(reply, count, call.Timeout());
 }
 
 template <class Number>
 HRESULT AskNumber(Call& call, Number* result) {
     return call.member.ownCommand ? call.IO().InstrQueryf("%s", result, call.Command())
-                                  : call.IO().InstrQueryCommand(result, call.member.timeout);
+                                  : call.IO().InstrQueryCommand(result, call.Timeout());
 }
 
 /// When the query fails, a member that sends its text itself leaves the value as it was preset; the others
 /// give false.
 HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
     if (call.member.reading == Reading::Strict && !call.member.ownCommand)
-        return call.IO().InstrQueryCommandBool(&value, call.member.timeout);
+        return call.IO().InstrQueryCommandBool(&value, call.Timeout());
     int32_t number = 0;
     const HRESULT hr = AskNumber(call, &number);
     const bool truth = call.member.reading == Reading::NonZero ? number != 0 : number == 1;
     if (SUCCEEDED(hr))
-        value = truth ? VARIANT_TRUE : VARIANT_FALSE;
+        value = VariantBool(truth);
     else if (!call.member.ownCommand)
         value = VARIANT_FALSE;
     return hr;
@@ -37,7 +37,7 @@ HRESULT QueryEnum(Call& call, int32_t& value) {
     const bool plain = call.member.keywords.empty() && call.member.reading != Reading::Number;
     if (plain && !call.member.ownCommand)
         return call.IO().InstrQueryCommandEnum(*call.member.parameters[i].enumeration, &value,
-                                               call.member.timeout);
+                                               call.Timeout());
     std::string reply;
     const HRESULT hr = AskText(call, &reply, 1023);
     if (FAILED(hr)) return hr;
@@ -55,13 +55,12 @@ HRESULT WriteValue(Call& call) {
 }
 
 HRESULT QueryValue(Call& call) {
-    const size_t i = call.ValueIndex();
     if (call.Simulating()) {
-        const Constant* simulated = call.member.simulated.FindModelEntry(call.Family());
-        call.Answer(i, simulated ? *simulated : Constant{});
+        call.AnswerSimulated();
         return S_OK;
     }
     if (!call.HasCommand()) return S_OK;
+    const size_t i = call.ValueIndex();
     switch (call.member.parameters[i].type) {
         case Type::Bool: return QueryBool(call, call.Out<VARIANT_BOOL>(i));
         case Type::Double: return AskNumber(call, &call.Out<double>(i));

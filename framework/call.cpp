@@ -29,11 +29,6 @@ bool HoldsControlCharacter(std::string_view text) {
 
 }  // namespace
 
-const MemberRecord* InterfaceRecord::Find(std::string_view memberName) const {
-    const auto found = std::ranges::find(members, memberName, &MemberRecord::name);
-    return found == members.end() ? nullptr : &*found;
-}
-
 std::string FirstField(std::string_view reply) {
     std::string text(reply);
     std::erase(text, '"');
@@ -68,6 +63,11 @@ void Call::Answer(size_t i, const Constant& value) const {
     }
 }
 
+void Call::AnswerSimulated() const {
+    const Constant* simulated = member.simulated.FindModelEntry(Family());
+    Answer(ValueIndex(), simulated ? *simulated : Constant{});
+}
+
 // ---- Enums
 
 const std::string_view* Call::FindKeyword(size_t argument, int32_t value) const {
@@ -95,7 +95,7 @@ const int32_t* Call::FindEnumValue(size_t argument, std::string_view reply) cons
 
 HRESULT Call::CheckRefused() const {
     for (const RefusedValue& refused : member.refused) {
-        if (refused.families && !(refused.families & Family())) continue;
+        if (!HoldsFor(refused.families, Family())) continue;
         const bool list = member.parameters[refused.argument].type == Type::EnumArray;
         const int32_t single = list ? 0 : In<int32_t>(refused.argument);
         const std::span<const int32_t> values =

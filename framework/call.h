@@ -57,6 +57,8 @@ public:
     size_t ValueIndex() const { return member.parameters.size() - 1; }
     /// Puts a value of the description into an out argument.
     void Answer(size_t i, const Constant& value) const;
+    /// Puts what the description has for simulation into the value: 0 or nothing when it has none.
+    void AnswerSimulated() const;
 
     // ---- What the description gives the body, for the connected family; null when it gives nothing for it
     const Constant* FindConstant(size_t i) const;

@@ -39,8 +39,8 @@ struct Deliverable {
 
 const Deliverable& ThisDeliverable();
 
-/// Makes the deliverable's root object with one reference; `outer` aggregates it.
 class CObjectModelRootNodeBase;
+/// Makes the deliverable's root object with one reference; `outer` aggregates it.
 CObjectModelRootNodeBase* CreateRoot(IUnknown* outer);
 
 }  // namespace mervon

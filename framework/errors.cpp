@@ -26,18 +26,17 @@ std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
     return out;
 }
 
-/// The source of every error is the name under which the registry holds the root class.
-void SetPendingError(const GUID& iid, std::string_view description) {
+}  // namespace
+
+void SetPendingError(const CLSID& source, const IID& iid, std::string_view description) {
     ComPtr<ICreateErrorInfo> info;
     if (FAILED(CreateErrorInfo(info.Out()))) return;
+    Bstr name;
+    if (SUCCEEDED(ProgIDFromCLSID(source, name.Out()))) info->SetSource(name.Get());
     info->SetGUID(iid);
-    Bstr source;
-    if (SUCCEEDED(ProgIDFromCLSID(ThisDeliverable().ClassId(), source.Out()))) info->SetSource(source.Get());
-    info->SetDescription(ToUtf16(description).c_str());
+    info->SetDescription(Bstr(description).Get());
     SetErrorInfo(0, info.As<IErrorInfo>().Get());
 }
-
-}  // namespace
 
 uint32_t MapErrorCodeToMessageId(Message message) {
     const std::optional<ErrorMapEntry> entry = FindMessage(message);
@@ -55,7 +54,7 @@ HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view d
 HRESULT CErrorManager::Report(Message message, Inserts inserts, std::string_view below) {
     const std::optional<ErrorMapEntry> entry = FindMessage(message);
     if (!entry) {
-        SetPendingError(GUID_NULL,
+        SetPendingError(ThisDeliverable().ClassId(), GUID_NULL,
                         "Internal Error: Unable to retrieve and format error message from message table.\n"
                         "Resource ID = 0\nLanguage ID = 0\nReason = 'message not found'");
         return DISP_E_EXCEPTION;
@@ -64,7 +63,7 @@ HRESULT CErrorManager::Report(Message message, Inserts inserts, std::string_view
     description += ": ";
     description += Trim(FillInserts(entry->text, inserts));
     description += below;
-    SetPendingError(iid_, description);
+    SetPendingError(ThisDeliverable().ClassId(), iid_, description);
     return entry->result == S_OK ? DISP_E_EXCEPTION : entry->result;
 }
 

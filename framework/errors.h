@@ -50,6 +50,9 @@ private:
     GUID previous_;
 };
 
+/// Leaves an error object for the client. Its source is the name under which the registry holds the class.
+void SetPendingError(const CLSID& source, const IID& iid, std::string_view description);
+
 /// The number under which this deliverable's message table holds a message; 0 when it holds none.
 uint32_t MapErrorCodeToMessageId(Message message);
 

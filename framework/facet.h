@@ -26,7 +26,6 @@ protected:
         return RunMember(node_, member, arguments.begin());
     }
 
-private:
     CObjectModelNode& node_;
 };
 

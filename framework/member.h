@@ -38,8 +38,7 @@ struct Parameter {
     Type type;
     Direction direction;
     const CEnumCommandTable* enumeration = nullptr;
-    double preset =
-        0;  ///< what an out value holds before the body runs; a boolean is always VARIANT_TRUE then
+    double preset = 0;     ///< of an out value before the body runs; a boolean is always VARIANT_TRUE then
     bool timeout = false;  ///< how long the call may wait, in milliseconds; never part of a command
 };
 
@@ -97,13 +96,12 @@ struct MemberRecord {
     bool needsConnection = true;     ///< tests the connection and makes the personality the active one
     std::string_view cacheKey = {};  ///< not empty: simulation answers from the cache
     CModelBasedMap<Constant> simulated = {};
-    bool ownCommand = false;  ///< the body sends the text itself; the trace shows it so
-    bool refusesUnknownEnum =
-        false;                 ///< an enum value without a keyword is an invalid value, not an empty keyword
-    bool polls = true;         ///< asks the instrument's status after the transfer
-    bool clearsFirst = false;  ///< a device clear goes before the command
-    int32_t timeout = -2;      ///< -2 keeps the session's
-    int32_t timeoutBelow = 0;  ///< not 0: `timeout` holds only where the session's is below this
+    bool ownCommand = false;          ///< the body sends the text itself; the trace shows it so
+    bool refusesUnknownEnum = false;  ///< an enum value without a keyword is invalid, not an empty keyword
+    bool polls = true;                ///< asks the instrument's status after the transfer
+    bool clearsFirst = false;         ///< a device clear goes before the command
+    int32_t timeout = -2;             ///< -2 keeps the session's
+    int32_t timeoutBelow = 0;         ///< not 0: `timeout` holds only where the session's is below this
     Reading reading = Reading::Strict;
     NumberSource numberSource = NumberSource::None;
     uint8_t number = 0;                             ///< which of the root's numbers
@@ -121,7 +119,13 @@ struct InterfaceRecord {
     std::span<const MemberRecord> members;
 
     /// Null when it has none of this name.
-    const MemberRecord* Find(std::string_view memberName) const;
+    const MemberRecord* Find(std::string_view memberName) const {
+        for (const MemberRecord& member : members)
+            if (member.name == memberName) return &member;
+        return nullptr;
+    }
+    /// Whether this is the interface, or one that it extends.
+    bool Answers(const GUID& wanted) const { return iid == wanted || (base && base->Answers(wanted)); }
 };
 
 class CObjectModelNode;

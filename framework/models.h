@@ -16,6 +16,12 @@ inline constexpr Families HVK = 1 << 2;
 inline constexpr Families JWN = 1 << 3;
 inline constexpr Families ZCU = 1 << 4;
 
+/// Whether what stands for these families holds for the connected one. The family of an unknown model, or of
+/// none, is 0: only what stands for every family holds for it.
+constexpr bool HoldsFor(Families families, Families current) {
+    return !families || (families & current);
+}
+
 struct SupportedModelEntry {
     std::string_view model;
     Families family;
@@ -44,8 +50,7 @@ private:
 struct CSupportedModelValidator {
     Families families = kEveryFamily;
 
-    /// The family of an unknown model, or of none, is 0 and supported by no list.
-    constexpr bool IsModelSupported(Families current) const { return !families || (families & current); }
+    constexpr bool IsModelSupported(Families current) const { return HoldsFor(families, current); }
 };
 
 /// A value for some families; without families it is the default entry.
@@ -72,7 +77,6 @@ public:
         }
         return byDefault;
     }
-    constexpr bool Empty() const { return entries_.empty(); }
 
 private:
     std::span<const CModelBasedType<T>> entries_;
@@ -101,13 +105,13 @@ struct CEnumCommandTable {
     /// Null when the value has no keyword on this family.
     constexpr const std::string_view* LookupEnumCommand(Families current, int32_t value) const {
         for (const CEnumCommand& command : commands)
-            if (command.value == value && Applies(command, current)) return &command.keyword;
+            if (command.value == value && HoldsFor(command.families, current)) return &command.keyword;
         return nullptr;
     }
     /// Null when no value has the keyword; upper and lower case differ.
     constexpr const int32_t* LookupEnumValue(Families current, std::string_view keyword) const {
         for (const CEnumCommand& command : commands)
-            if (command.keyword == keyword && Applies(command, current)) return &command.value;
+            if (command.keyword == keyword && HoldsFor(command.families, current)) return &command.value;
         return nullptr;
     }
     constexpr bool IsEnumValueSupported(Families current, int32_t value) const {
@@ -118,11 +122,6 @@ struct CEnumCommandTable {
             restricted = true;
         }
         return !restricted;
-    }
-
-private:
-    static constexpr bool Applies(const CEnumCommand& command, Families current) {
-        return !command.families || (command.families & current);
     }
 };
 

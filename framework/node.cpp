@@ -1,5 +1,6 @@
 #include "framework/node.h"
 
+#include "framework/facet.h"
 #include "framework/io_manager.h"
 #include "framework/root.h"
 #include "framework/tracer.h"
@@ -13,32 +14,21 @@ struct CObjectModelNode::FacetStorage {
 };
 
 /// Errors of every interface carry an error object.
-class CObjectModelNode::ErrorInfo final : public ISupportErrorInfo {
+class CObjectModelNode::ErrorInfo final : public Facet<ISupportErrorInfo> {
 public:
-    ErrorInfo(CObjectModelNode& node, std::span<const FacetEntry* const> entries)
-        : node_(node), entries_(entries) {}
+    using Facet::Facet;
 
-    HRESULT QueryInterface(const IID& iid, void** object) override {
-        return node_.QueryInterface(iid, object);
-    }
-    uint32_t AddRef() override { return node_.AddRef(); }
-    uint32_t Release() override { return node_.Release(); }
     HRESULT InterfaceSupportsErrorInfo(const IID& iid) override {
-        for (const FacetEntry* entry : entries_)
-            for (const InterfaceRecord* interface = entry->interface; interface; interface = interface->base)
-                if (interface->iid == iid) return S_OK;
+        for (const FacetEntry* entry : node_.entries_)
+            if (entry->interface->Answers(iid)) return S_OK;
         return node_.OwnInterfaceSupportsErrorInfo(iid) ? S_OK : S_FALSE;
     }
-
-private:
-    CObjectModelNode& node_;
-    std::span<const FacetEntry* const> entries_;
 };
 
 CObjectModelNode::CObjectModelNode(std::string_view className, std::span<const FacetEntry* const> facets)
     : className_(className),
       entries_(facets),
-      errorInfo_(std::make_unique<ErrorInfo>(*this, facets)),
+      errorInfo_(std::make_unique<ErrorInfo>(*this)),
       facets_(std::make_unique<FacetStorage[]>(facets.size())),
       io_(std::make_unique<CDriverIOManager>(*this)),
       trace_(std::make_unique<CTraceManager>(*this)) {
@@ -61,9 +51,7 @@ IUnknown* CObjectModelNode::FindInterface(const IID& iid) {
     if (iid == IUnknown::Iid || iid == ISupportErrorInfo::Iid) return errorInfo_.get();
     if (IUnknown* own = FindOwnInterface(iid)) return own;
     for (size_t i = 0; i < entries_.size(); ++i)
-        for (const InterfaceRecord* interface = entries_[i]->interface; interface;
-             interface = interface->base)
-            if (interface->iid == iid) return facets_[i].Object();
+        if (entries_[i]->interface->Answers(iid)) return facets_[i].Object();
     return nullptr;
 }
 

@@ -17,10 +17,6 @@ uint32_t Bucket(std::string_view name) {
     return hash % 17;
 }
 
-char UpperCase(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
-
 /// A repeated name keeps its place and takes the later value.
 void Add(std::vector<Option>& options, Option option) {
     const auto same = std::ranges::find(options, option.name, &Option::name);
@@ -72,12 +68,10 @@ HRESULT CDriver::ProcessOptionString(std::string_view text) {
     if (const HRESULT hr = ValidateOptionString(text); FAILED(hr)) return hr;
 
     constexpr std::string_view marker = "DRIVERSETUP=";
-    const auto found = std::ranges::search(text, marker, {}, UpperCase);
-    if (!found.empty()) {
-        const auto markerAt = static_cast<size_t>(found.begin() - text.begin());
-        const HRESULT hr = ParseDriverSetup(text.substr(markerAt + marker.size()));
+    if (const size_t setup = UpperCase(text).find(marker); setup != std::string::npos) {
+        const HRESULT hr = ParseDriverSetup(text.substr(setup + marker.size()));
         if (FAILED(hr)) return hr;
-        text = text.substr(0, markerAt);
+        text = text.substr(0, setup);
     }
     for (const Option& option : ParseOptionString(text))
         if (const HRESULT hr = ProcessInitOption(option); FAILED(hr)) return hr;

@@ -87,8 +87,7 @@ void LoadSimulatedValue(Call& call) {
     } else if (const std::u16string* text = entry.GetValue<std::u16string>()) {
         call.Out<BSTR>(i) = Bstr(*text).Detach();
     } else {
-        const Constant* byDefault = call.member.simulated.FindModelEntry(call.Family());
-        call.Answer(i, byDefault ? *byDefault : Constant{});
+        call.AnswerSimulated();
     }
 }
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -28,24 +27,18 @@ struct InherentFlags {
     InherentFlags& operator=(const InherentFlags& other);
 };
 
-/// Names and settings are found whatever case they are written in: every key is stored in lower case.
+/// Names and settings are found whatever case they are written in: every key is stored in upper case.
 template <class Value>
 class SettingMap {
 public:
-    void Set(std::string_view name, Value value) { values_[LowerCase(name)] = std::move(value); }
+    void Set(std::string_view name, Value value) { values_[UpperCase(name)] = std::move(value); }
     const Value* Find(std::string_view name) const {
-        const auto found = values_.find(LowerCase(name));
+        const auto found = values_.find(UpperCase(name));
         return found == values_.end() ? nullptr : &found->second;
     }
     void Clear() { values_.clear(); }
 
 private:
-    static std::string LowerCase(std::string_view text) {
-        std::string lower(text);
-        for (char& c : lower)
-            if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
-        return lower;
-    }
     std::unordered_map<std::string, Value> values_;
 };
 
@@ -82,7 +75,6 @@ public:
     static constexpr std::string_view GetIoLibraryName() { return "visa32.dll"; }
 
     // ---- The instrument
-    bool Initialized() const { return initialized; }
     const std::string& Model() const { return instrumentModel_; }
     void SetModel(std::string model);
     Families Family() const { return family_; }

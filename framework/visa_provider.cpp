@@ -13,34 +13,24 @@ constexpr int32_t kSerial = 4, kTcpipInstrument = 6, kTcpipSocket = 7, kUsb = 8;
 
 /// The installation is at fault: the client learns which class to look after.
 HRESULT FailWithoutClass(HRESULT hr, const CLSID& clsid, const IID& iid, std::string_view name) {
-    constexpr std::string_view advice = "Component. Make sure it is installed properly.";
-    ComPtr<ICreateErrorInfo> info;
-    if (FAILED(CreateErrorInfo(info.Out()))) return hr;
-    Bstr source;
-    if (SUCCEEDED(ProgIDFromCLSID(clsid, source.Out()))) info->SetSource(source.Get());
-    info->SetGUID(iid);
-    info->SetDescription(Bstr(Format("Could not create instance of %s %s", name, advice)).Get());
-    SetErrorInfo(0, info.As<IErrorInfo>().Get());
+    constexpr std::string_view text =
+        "Could not create instance of %s Component. Make sure it is installed properly.";
+    SetPendingError(clsid, iid, Format(text, name));
     return hr;
-}
-
-template <class Interface>
-HRESULT Create(const CLSID& clsid, ComPtr<Interface>& object) {
-    return CoCreateInstance(clsid, nullptr, CLSCTX_ALL, Interface::Iid, object.OutVoid());
 }
 
 /// A site may have registered a resource manager of its own for instruments that the built-in one cannot
 /// reach.
 HRESULT CreateResourceManager(ComPtr<IResourceManager>& manager) {
-    if (SUCCEEDED(Create(CLSID_GlobalResourceManager, manager))) return S_OK;
-    const HRESULT hr = Create(CLSID_ResourceManager, manager);
+    if (SUCCEEDED(CreateInstance(CLSID_GlobalResourceManager, manager))) return S_OK;
+    const HRESULT hr = CreateInstance(CLSID_ResourceManager, manager);
     if (SUCCEEDED(hr)) return hr;
     return FailWithoutClass(hr, CLSID_GlobalResourceManager, IResourceManager::Iid,
                             "VISA-COM Global Resource Manager");
 }
 
 HRESULT CreateFormattedIO(IMessage* message, ComPtr<IFormattedIO488>& formatted) {
-    const HRESULT hr = Create(CLSID_FormattedIO488, formatted);
+    const HRESULT hr = CreateInstance(CLSID_FormattedIO488, formatted);
     if (SUCCEEDED(hr)) return formatted->putref_IO(message);
     return FailWithoutClass(hr, CLSID_FormattedIO488, IFormattedIO488::Iid, "VISA-COM FormattedIO488");
 }
