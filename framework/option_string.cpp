@@ -9,8 +9,8 @@
 namespace mervon {
 namespace {
 
-// Options are applied bucket by bucket, the latest name of a bucket first. The order shows where two names
-// differ only in case, and in what a failing option leaves behind.
+// Options are applied bucket by bucket, the latest name of a bucket first. Programs can tell: the order
+// decides between two names that differ only in case, and what a failing option leaves behind.
 uint32_t Bucket(std::string_view name) {
     uint32_t hash = 0;
     for (const char c : name) hash = hash * 33 + static_cast<uint32_t>(static_cast<int8_t>(c));

@@ -16,7 +16,7 @@ enum InitializePersonalityArgs : size_t {
     kHostObject,
     kHostDriverName,
     kPersonalityName,
-    kIoLibraryName,
+    kIoLibraryName,  ///< as the original platform has it, "visa32.dll"
     kReservedObject,
     kReservedLong1,
     kReservedLong2,
