@@ -145,12 +145,12 @@ std::string Call::ArgumentText(size_t i, char conversion) const {
 
 std::string Call::Fill(std::string_view text) const {
     std::vector<FormatValue> values;
-    size_t argument = 0;
-    std::string pieces;  // of a keyword that has several
+    size_t argument = 0, conversions = 0;
     const auto goesIn = [&](const Parameter& parameter) {
         return parameter.direction == Direction::In && !parameter.timeout;
     };
     for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
+        if (conversions++ < values.size()) continue;  // a keyword of several pieces has filled it
         if (member.numberSource == NumberSource::Name && values.empty()) {
             values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
             continue;
@@ -161,19 +161,17 @@ std::string Call::Fill(std::string_view text) const {
             values.emplace_back(OwnNumber());
             continue;
         }
-        if (pieces.empty()) {
-            while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
-            if (argument == member.parameters.size()) break;
-            pieces = ArgumentText(argument, text[at + 1]);
-            const bool isText = member.parameters[argument].type == Type::String;
-            if (isText && before != '"' && pieces.find(';') != std::string::npos)
-                throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
-        }
-        const bool isEnum = member.parameters[argument].type == Type::Enum;
-        const size_t end = isEnum ? pieces.find(' ') : std::string::npos;
-        values.emplace_back(pieces.substr(0, end));
-        pieces.erase(0, end == std::string::npos ? end : end + 1);
-        if (pieces.empty()) ++argument;
+        while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
+        if (argument == member.parameters.size()) break;
+        const Type type = member.parameters[argument].type;
+        const std::string value = ArgumentText(argument, text[at + 1]);
+        if (type == Type::String && before != '"' && value.find(';') != std::string::npos)
+            throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
+        if (type == Type::Enum && !value.empty())
+            for (const std::string_view piece : Cut(value, " ")) values.emplace_back(piece);
+        else
+            values.emplace_back(value);
+        ++argument;
     }
     return Format(text, std::span<const FormatValue>(values));
 }
