@@ -55,7 +55,7 @@ HRESULT QueryCommandOutputEnabled(Call& call) {
     if (call.Family() != ZCU) return QueryValue(call);
     std::string reply;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 256);
-    call.Out<VARIANT_BOOL>(0) = reply == "ON" ? VARIANT_TRUE : VARIANT_FALSE;
+    call.Out<VARIANT_BOOL>(0) = VariantBool(reply == "ON");
     return hr;
 }
 

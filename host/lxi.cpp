@@ -194,7 +194,7 @@ HRESULT QuerySynchronized(Call& call) {
     std::string state;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &state, 16);
     state = UpperCase(state);
-    call.Out<VARIANT_BOOL>(0) = state == "MAST" || state == "SLAV" ? VARIANT_TRUE : VARIANT_FALSE;
+    call.Out<VARIANT_BOOL>(0) = VariantBool(state == "MAST" || state == "SLAV");
     return hr;
 }
 

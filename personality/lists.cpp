@@ -111,8 +111,7 @@ HRESULT ReadBooleans(const BooleanWords& words, const Call& call, SAFEARRAY*& li
     const HRESULT hr = ReadItems(call, items);
     if (FAILED(hr)) return hr;
     std::vector<VARIANT_BOOL> values;
-    for (const std::string& item : items)
-        values.push_back(IsWord(item, words.yes) ? VARIANT_TRUE : VARIANT_FALSE);
+    for (const std::string& item : items) values.push_back(VariantBool(IsWord(item, words.yes)));
     list = NewArray(VT_BOOL, values);
     return hr;
 }
@@ -140,8 +139,7 @@ bool AnswerItem(const Call& call, size_t argument, std::string_view item) {
             return value != nullptr;
         }
         case Type::Bool:
-            call.Out<VARIANT_BOOL>(argument) =
-                ParseInteger(item).value_or(0) != 0 ? VARIANT_TRUE : VARIANT_FALSE;
+            call.Out<VARIANT_BOOL>(argument) = VariantBool(ParseInteger(item).value_or(0) != 0);
             return true;
         default: call.Out<double>(argument) = ParseReal(item).value_or(NoNumber()); return true;
     }
