@@ -99,7 +99,8 @@ void TcpSocket::Send(std::string_view bytes, int timeout) {
 
 void TcpSocket::Receive(std::string& buffer, int timeout) {
     Arrival arrival;
-    while ((arrival = TryReceive(buffer)) == Arrival::Nothing) WaitFor(POLLIN, timeout);
+    do WaitFor(POLLIN, timeout);
+    while ((arrival = TryReceive(buffer)) == Arrival::Nothing);
     if (arrival == Arrival::Bytes) return;
     Close();
     throw TransferError(E_FAIL, "The instrument closed the connection before its answer was complete");
