@@ -63,7 +63,7 @@ HRESULT CErrorManager::Report(Message message, Inserts inserts, std::string_view
     description += ": ";
     description += Trim(FillInserts(entry->text, inserts));
     description += below;
-    SetPendingError(ThisDeliverable().ClassId(), iid_, description);
+    SetPendingError(ThisDeliverable().ClassId(), *iid_, description);
     return entry->result == S_OK ? DISP_E_EXCEPTION : entry->result;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <initializer_list>
 #include <string>
 #include <string_view>
-#include <utility>
 
 #include "framework/messages.h"
 #include "platform/com.h"
@@ -29,12 +29,13 @@ public:
     HRESULT ReportIOTimeoutError();
 
     /// The interface that errors are reported under; the previous one comes back.
-    GUID SwapErrorIid(const GUID& iid) { return std::exchange(iid_, iid); }
+    const GUID& SwapErrorIid(const GUID& iid) { return *iid_.exchange(&iid); }
 
 private:
     HRESULT Report(Message message, Inserts inserts, std::string_view below);
 
-    GUID iid_ = GUID_NULL;
+    /// The host activates a personality without waiting for a member that another thread is in.
+    std::atomic<const GUID*> iid_ = &GUID_NULL;
 };
 
 /// Errors carry the interface of the innermost member in progress.
@@ -47,7 +48,7 @@ public:
 
 private:
     CErrorManager& errors_;
-    GUID previous_;
+    const GUID& previous_;
 };
 
 /// Leaves an error object for the client. Its source is the name under which the registry holds the class.

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <thread>
 
+#include "mervon/edgegsm.h"
 #include "tests/bench.h"
 #include "tests/capi/status.h"
 
@@ -92,6 +93,21 @@ TEST(CSession, ClosedByAnotherThreadEndsTheCallInProgress) {
     EXPECT_LT(status, 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     EXPECT_LT(Mvr_StatusClear(session.vi), 0);
+}
+
+TEST(CSession, SelectsAPersonalityWhileAnotherThreadUsesIt) {
+    Opened session;
+    const auto personalities = session.Driver().As<IMervonPersonality>();
+    ComPtr<IUnknown> edgeGsm;
+    EXPECT_EQ(personalities->Select(Bstr("EdgeGSM").Get(), edgeGsm.Out()), S_OK);
+    Mvr_SetAttributeViBoolean(session.vi, "", MVR_ATTR_QUERY_INSTRUMENT_STATUS, VI_TRUE);
+    session.analyzer.Answer("*ESR?", "32");
+
+    std::thread user([frequency = edgeGsm.As<IMervonEdgeGSMFrequency>()] {
+        for (int i = 0; i < 100; ++i) EXPECT_LT(frequency->put_Center(1e9), 0);
+    });
+    for (int i = 0; i < 100; ++i) EXPECT_LT(Mvr_EdgeGSM_EdgeEVMConfigure(session.vi), 0);
+    user.join();
 }
 
 TEST(CSession, GivesACoercionRecordOnce) {
