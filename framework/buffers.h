@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <span>
+#include <string>
 #include <utility>
 
+#include "platform/error.h"
 #include "platform/owned.h"
 
 namespace mervon {
@@ -35,7 +37,9 @@ HRESULT MoveElements(VARTYPE type, const VARIANT& array, std::span<T> buffer, in
         return E_FAIL;
     const std::span<T> elements = Elements<T>(array.parray);
     if (count) *count = static_cast<int32_t>(elements.size());
-    if (elements.size() > buffer.size()) return E_FAIL;
+    if (elements.size() > buffer.size())
+        return Fail(E_FAIL, "The instrument's answer has " + std::to_string(elements.size()) +
+                                " values, where at most " + std::to_string(buffer.size()) + " are expected");
     for (size_t i = 0; i < elements.size(); ++i) buffer[i] = std::exchange(elements[i], T{});
     return S_OK;
 }

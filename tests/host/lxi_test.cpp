@@ -278,6 +278,7 @@ TEST(Lxi, ClockIsRead) {
     EXPECT_EQ(measured("0.125,12"), "");
     EXPECT_EQ(times[1], 12);
     EXPECT_TRUE(std::isnan(times[2]));
+    EXPECT_EQ(measured("1,2,3,4,5,6"), "The instrument's answer has 6 values, where at most 5 are expected");
 
     for (const auto& [state, expected] :
          {std::pair("MAST", "-1"), {"slav", "-1"}, {"MASTER", "0"}, {"", "0"}})
