@@ -59,7 +59,11 @@ ViStatus Run(ViSession session, const Target& target, Work work) noexcept {
         } else if (const ViStatus status = GetOwner(session, target.owner, owner); status != VI_SUCCESS) {
             return status;
         }
-        return RunOn(owner, session, target, work);
+        try {
+            return RunOn(owner, session, target, work);
+        } catch (const MissingArray&) {
+            return Refuse(session, kNullPointer, "An array argument is a null pointer.");
+        }
     });
 }
 

@@ -23,10 +23,12 @@ public:
     }
     /// An output's problem counts only when all was well before it.
     void Merge(ViStatus output) {
-        if (status_ == VI_SUCCESS) status_ = output;
+        if (status_ == VI_SUCCESS) Replace(output);
     }
     /// Where the output alone tells how the call went: a warning of the member is dropped.
-    void Replace(ViStatus output) { status_ = output; }
+    void Replace(ViStatus output) {
+        status_ = output < 0 ? Refuse(session_, output, "An output argument is a null pointer.") : output;
+    }
     ViStatus Status() const { return status_; }
 
 private:

@@ -41,18 +41,11 @@ ViStatus MapStatus(const Owner& owner, ViSession session, HRESULT result);
 /// Records an error of the C layer itself, and returns its status.
 ViStatus Refuse(ViSession session, ViStatus status, const char* text);
 
-/// Ends a C function from within, with this status.
-struct Refusal {
-    ViStatus status;
-};
-
 /// Runs the body of a C function: no exception leaves it.
 template <class Body>
 ViStatus GuardedCall(const Body& body) noexcept {
     try {
         return body();
-    } catch (const Refusal& refusal) {
-        return refusal.status;
     } catch (const std::bad_alloc&) {
         return kOutOfMemory;
     } catch (...) {

@@ -36,7 +36,7 @@ ViStatus CopyBstrToViChar(const Bstr& text, ViInt32 bufferSize, ViChar* buffer) 
 template <class T>
 void CSafeArrayHolder::From(const T* values, ViInt32 count) {
     if (count < 0) return;
-    if (count > 0 && !values) throw Refusal{kNullPointer};
+    if (count > 0 && !values) throw MissingArray();
     array_ = SafeArrayCreateVector(kElementType<T>, 0, static_cast<uint32_t>(count));
     if (!array_) throw std::bad_alloc();
     const auto elements = Elements<typename Element<T>::Type>(array_);

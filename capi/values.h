@@ -95,6 +95,9 @@ OutValue<T> InOut(T* value) {
     return {value, value ? *value : T{}};
 }
 
+/// An array that is a null pointer although it should have elements.
+struct MissingArray {};
+
 /// An array on its way to a member or from one; a member may replace it. Elements are ViBoolean, ViChar for
 /// bytes, ViInt32 or ViReal64.
 class CSafeArrayHolder {

@@ -166,8 +166,13 @@ TEST_F(CMembers, ArraysGoInAndComeBack) {
 
     EXPECT_EQ(Mvr_EdgeGSM_FrequencyCarrierListsSetPowerPresent(vi, -1, states, &count), VI_SUCCESS);
     EXPECT_EQ(driver->log, "Select EdgeGSM\nSelect EdgeGSM\nno array\n");
+    char error[50] = "";
     EXPECT_EQ(Mvr_EdgeGSM_FrequencyCarrierListsSetPowerPresent(vi, 3, nullptr, &count), Status(0xBFFA0058));
+    Mvr_GetError(vi, nullptr, sizeof error, error);
+    EXPECT_STREQ(error, "An array argument is a null pointer.");
     EXPECT_EQ(Mvr_EdgeGSM_FrequencyCarrierListsSetPowerPresent(vi, 0, nullptr, &count), kFailure);
+    Mvr_GetError(vi, nullptr, sizeof error, error);
+    EXPECT_STREQ(error, "An output argument is a null pointer.");
     EXPECT_EQ(count, 3);
 
     EXPECT_EQ(Mvr_EdgeGSM_FrequencyCarrierListsGetCouplingEnabled(vi, 3, states, &count), VI_SUCCESS);
