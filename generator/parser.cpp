@@ -207,11 +207,12 @@ private:
         const Token name = Take();
         const auto form = forms_.find(name.text);
         if (form == forms_.end()) Fail(name, "there is no form " + name.text);
-        Expect("(");
         std::vector<std::string> texts;
-        do texts.push_back(ReadLiteral().text);
-        while (Accept(","));
-        Expect(")");
+        if (Accept("(")) {
+            do texts.push_back(ReadLiteral().text);
+            while (Accept(","));
+            Expect(")");
+        }
         if (texts.size() != form->second.places.size())
             Fail(name, "the form has " + std::to_string(form->second.places.size()) + " places");
         const Tokens members = Fill(form->second, texts, name.line);
