@@ -161,10 +161,15 @@ std::string Call::Fill(std::string_view text) const {
             values.emplace_back(OwnNumber());
             continue;
         }
+        size_t conversion = at + 1;
+        if (text.substr(at + 2).starts_with('$')) {
+            argument = static_cast<size_t>(text[at + 1] - '1');
+            conversion = at + 3;
+        }
         while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
         if (argument == member.parameters.size()) break;
         const Type type = member.parameters[argument].type;
-        const std::string value = ArgumentText(argument, text[at + 1]);
+        const std::string value = ArgumentText(argument, text[conversion]);
         if (type == Type::String && before != '"' && value.find(';') != std::string::npos)
             throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
         if (type == Type::Enum && !value.empty())

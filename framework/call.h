@@ -80,7 +80,8 @@ public:
     const std::string& Command() const { return command_; }
     /// Fills a text in the same way. A "%d" inside the header takes the member's number (the active marker,
     /// the radio device, the trace); every other conversion takes the next argument, or the next piece of a
-    /// keyword that has several. An enum value without a keyword ends the call where the description says so.
+    /// keyword that has several, and "%2$s" the second argument. An enum value without a keyword ends the
+    /// call where the description says so.
     std::string Fill(std::string_view text) const;
     /// Takes another text of the description in place of the member's own.
     void Replace(std::string_view text) { command_ = Fill(text); }

@@ -118,15 +118,6 @@ HRESULT ConfigureItem(Call& call) {
     return call.Simulating() ? CallInTurn(call) : call.Send();
 }
 
-HRESULT ConfigureEvent(Call& call) {
-    if (call.Simulating()) return CallInTurn(call);
-    enum { DriveMode, Source, DestinationPath, Slope };
-    const std::string_view text = *call.member.command.FindModelEntry(call.Family());
-    return call.Send(Format(text, call.Item().GetRepCapInstanceName(), call.ArgumentText(Source),
-                            call.ArgumentText(Slope), call.ArgumentText(DriveMode),
-                            call.ArgumentText(DestinationPath)));
-}
-
 HRESULT QueryStatusEventEnabled(Call& call) {
     std::string reply;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 32);

@@ -28,8 +28,6 @@ HRESULT DisableAllAlarms(Call& call);
 /// Several settings with one command, or with one call each while simulating. Constants: the setters of the
 /// arguments.
 HRESULT ConfigureItem(Call& call);
-/// The same for an event, whose command has the arguments in another order.
-HRESULT ConfigureEvent(Call& call);
 HRESULT QueryStatusEventEnabled(Call& call);
 /// Constants: the date and the time of a simulated alarm.
 HRESULT QueryDateTime(Call& call);

@@ -60,9 +60,9 @@ std::string Read(Bench& bench, const ComPtr<Item>& item, HRESULT (Interface::*ge
 TEST(Lxi, EventsAreSent) {
     Bench bench(kTrb);
     const auto event = Item<IMervonEvents>(bench, "LAN3");
-    EXPECT_EQ(bench.Sent(event->Configure(MervonEventDriveModeDriven, Text("LAN5"), Text("host:5044"),
+    EXPECT_EQ(bench.Sent(event->Configure(MervonEventDriveModeDriven, Text("LAN5"), Text("one;two:5044"),
                                           MervonSourceSlopeRise)),
-              "LXI:EVEN:LAN:CONF \"LAN3\", 1, \"LAN5\", POS, NORM, \"host:5044\"");
+              "LXI:EVEN:LAN:CONF \"LAN3\", 1, \"LAN5\", POS, NORM, \"one;two:5044\"");
     EXPECT_EQ(bench.Sent(event->put_DestinationPath(Text("ALL"))), "LXI:EVEN:LAN:DEST \"LAN3\", \"ALL\"");
     EXPECT_EQ(bench.Sent(event->put_DriveMode(MervonEventDriveModeWiredOr)),
               "LXI:EVEN:LAN:DRIV \"LAN3\", WOR");
