@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "capi/functions.h"
-#include "framework/messages.h"
+#include "framework/deliverable.h"
 #include "platform/ivi_session.h"
 #include "platform/owned.h"
 

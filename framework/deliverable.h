@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -38,6 +39,12 @@ struct Deliverable {
 };
 
 const Deliverable& ThisDeliverable();
+
+/// Nothing for a message that this deliverable does not have.
+std::optional<ErrorMapEntry> FindMessage(Message message);
+/// What a result code means here, with the inserts unfilled; empty for one that this deliverable does not
+/// have.
+std::string_view MessageText(HRESULT result);
 
 class CObjectModelRootNodeBase;
 /// Makes the deliverable's root object with one reference; `outer` aggregates it.

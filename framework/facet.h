@@ -3,7 +3,6 @@
 #include <new>
 
 #include "framework/node.h"
-#include "framework/road.h"
 
 namespace mervon {
 
@@ -22,10 +21,6 @@ public:
     uint32_t Release() override { return node_.Release(); }
 
 protected:
-    HRESULT Run(const MemberRecord& member, std::initializer_list<Argument> arguments) {
-        return RunMember(node_, member, arguments.begin());
-    }
-
     CObjectModelNode& node_;
 };
 

@@ -42,6 +42,24 @@ struct Parameter {
     bool timeout = false;  ///< how long the call may wait, in milliseconds; never part of a command
 };
 
+/// One argument of a member as the client gave it: a value, or a pointer to the client's variable. Arrays
+/// always come as the latter.
+union Argument {
+    int32_t number;
+    double real;
+    VARIANT_BOOL boolean;
+    BSTR text;
+    void* out;
+
+    Argument(int32_t value) : number(value) {}
+    Argument(double value) : real(value) {}
+    Argument(VARIANT_BOOL value) : boolean(value) {}
+    Argument(BSTR value) : text(value) {}
+    Argument(SAFEARRAY* value) = delete;
+    template <class T>
+    Argument(T* value) : out(value) {}
+};
+
 /// A constant that a description hands to a body: a text or a number, by family where it says so.
 struct Constant {
     std::string_view text;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <string_view>
 
@@ -77,11 +76,5 @@ struct ErrorMapEntry {
 };
 
 using CErrorMap = std::span<const ErrorMapEntry>;
-
-/// Nothing for a message that this deliverable does not have.
-std::optional<ErrorMapEntry> FindMessage(Message message);
-/// What a result code means here, with the inserts unfilled; empty for one that this deliverable does not
-/// have.
-std::string_view MessageText(HRESULT result);
 
 }  // namespace mervon

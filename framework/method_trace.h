@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "framework/member.h"
-#include "framework/road.h"
 #include "framework/tracer.h"
 #include "platform/owned.h"
 

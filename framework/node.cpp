@@ -83,6 +83,10 @@ Families CObjectModelNode::CurrentFamily() {
     return IsInitialized() ? Root().Family() : 0;
 }
 
+CTracer& CTraceManager::GetTracer() const {
+    return node_.Root().Tracer();
+}
+
 CRepCap::CRepCap(CObjectModelRootNodeBase& root, const ItemClassRecord& itemClass, const ItemName& name,
                  int32_t position)
     : CObjectModelNode(itemClass.name, itemClass.facets),

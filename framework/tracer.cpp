@@ -3,7 +3,6 @@
 #include <ctime>
 
 #include "framework/deliverable.h"
-#include "framework/root.h"
 #include "platform/error.h"
 #include "platform/registry.h"
 
@@ -222,15 +221,11 @@ HRESULT CTraceOwner::SaveTraceFile() {
     return S_OK;
 }
 
-// ---- CTraceUser, CTraceManager
+// ---- CTraceUser
 
 HRESULT CTraceUser::SetTraceState(bool on) {
     trace_ = on;
     return S_OK;
-}
-
-CTracer& CTraceManager::GetTracer() const {
-    return node_.Root().Tracer();
 }
 
 }  // namespace mervon

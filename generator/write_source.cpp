@@ -20,8 +20,8 @@ public:
     std::string Run(const std::vector<std::string>& bodyHeaders) {
         const std::string folder = Folder(module_.Name());
         std::set<std::string> includes(bodyHeaders.begin(), bodyHeaders.end());
-        includes.insert(
-            {"framework/facet.h", "mervon/" + folder + "/" + file_.stem + ".h", "records/" + folder + ".h"});
+        includes.insert({"framework/facet.h", "framework/road.h",
+                         "mervon/" + folder + "/" + file_.stem + ".h", "records/" + folder + ".h"});
         for (const std::string& include : includes) out_ << "#include \"" << include << "\"\n";
         out_ << "\nnamespace mervon {\n\n";
         for (const Enum& enumeration : file_.enums) WriteEnumTable(enumeration);
@@ -285,8 +285,8 @@ private:
             size_t index = 0;
             for (const Signature& signature : module_.Signatures(*declaring)) {
                 out_ << "    HRESULT " << signature.name << "(" << ParameterList(module_, signature)
-                     << ") override {\n        return Run(" << declaring->name << "Members[" << index++
-                     << "], {";
+                     << ") override {\n        return RunMember(node_, " << declaring->name << "Members["
+                     << index++ << "], {";
                 const char* separator = "";
                 for (const Parameter& parameter : signature.parameters) {
                     out_ << separator << parameter.name;

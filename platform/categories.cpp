@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/classes.h"
+#include "platform/object.h"
 #include "platform/registry.h"
 
 namespace {

@@ -34,3 +34,5 @@ struct ICatInformation : IUnknown {
                                             uint32_t requiredCount, const CATID* required,
                                             IEnumGUID** classes) = 0;
 };
+
+HRESULT CreateCategoryManager(const IID& iid, void** object);

@@ -3,6 +3,7 @@
 #include "platform/categories.h"
 #include "platform/store.h"
 #include "platform/visa.h"
+#include "platform/visa_classes.h"
 #include "platform/xml.h"
 
 ClassCreator FindBuiltInClass(const CLSID& clsid) {

@@ -1,4 +1,5 @@
 #include "platform/classes.h"
+#include "platform/error.h"
 #include "platform/module.h"
 #include "platform/registry.h"
 

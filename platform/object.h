@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/com.h"
+#include "platform/error.h"
 #include "platform/owned.h"
 
 /// Reference count and interface lookup of a COM object:
@@ -77,4 +78,10 @@ private:
 template <class Object, class... Arguments>
 ComPtr<Object> MakeComObject(Arguments&&... arguments) {
     return ComPtr<Object>::Attach(new Object(std::forward<Arguments>(arguments)...));
+}
+
+/// A new object under the interface that is asked for: `return CreateObject<ResourceManager>(iid, object);`
+template <class Object>
+HRESULT CreateObject(const IID& iid, void** object) {
+    return Guarded([&] { return MakeComObject<Object>()->QueryInterface(iid, object); });
 }

@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "platform/classes.h"
 #include "platform/file.h"
+#include "platform/object.h"
 #include "platform/state.h"
 #include "platform/xml_file.h"
 

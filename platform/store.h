@@ -159,6 +159,8 @@ struct IIviConfigStore : IUnknown {
 
 inline constexpr CLSID CLSID_IviConfigStore = GuidFromName("IviConfigStore");
 
+HRESULT CreateConfigStore(const IID& iid, void** object);
+
 /// An installed driver module: its name and its texts, each a name and a value.
 struct SoftwareModuleEntry {
     const char* name;

@@ -1,11 +1,12 @@
 #include <atomic>
 #include <limits>
 
-#include "platform/classes.h"
+#include "platform/object.h"
 #include "platform/owned.h"
 #include "platform/text.h"
 #include "platform/transfer_error.h"
 #include "platform/visa.h"
+#include "platform/visa_classes.h"
 #include "platform/visa_format.h"
 
 namespace {

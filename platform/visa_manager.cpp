@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "platform/classes.h"
+#include "platform/object.h"
 #include "platform/owned.h"
 #include "platform/text.h"
 #include "platform/transfer_error.h"
+#include "platform/visa_classes.h"
 #include "platform/visa_session.h"
 
 namespace {

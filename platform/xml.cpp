@@ -3,8 +3,8 @@
 #include <memory>
 #include <mutex>
 
-#include "platform/classes.h"
 #include "platform/file.h"
+#include "platform/object.h"
 #include "platform/xml_file.h"
 
 namespace {

@@ -40,3 +40,5 @@ struct IXMLDOMDocument2 : IUnknown {
 
 /// Creates an empty document.
 inline constexpr CLSID CLSID_DOMDocument40 = GuidFromName("DOMDocument40");
+
+HRESULT CreateXmlDocument(const IID& iid, void** object);
