@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "capi/functions.h"
-#include "framework/deliverable.h"
-#include "platform/ivi_session.h"
+#include "framework/tables/deliverable.h"
+#include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
 

@@ -1,7 +1,7 @@
 #include "capi/call.h"
 
 #include "capi/session.h"
-#include "platform/ivi_session.h"
+#include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
 

@@ -41,7 +41,7 @@
  * other attributes ignore the selector.
  */
 
-#include "platform/vi_types.h"
+#include "platform/ivi/vi_types.h"
 
 struct IUnknown; /* a driver object, for programs that are partly in C++ */
 

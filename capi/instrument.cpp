@@ -1,8 +1,8 @@
 #include "capi/call.h"
 #include "capi/functions.h"
 #include "mervon/host.h"
-#include "platform/ivi_session.h"
-#include "platform/visa.h"
+#include "mervon/visa.h"
+#include "platform/ivi/ivi_session.h"
 
 // The instrument's functions that are more than one member with its arguments in their order.
 

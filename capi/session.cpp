@@ -2,10 +2,10 @@
 
 #include "capi/functions.h"
 #include "capi/values.h"
-#include "framework/deliverable.h"
-#include "framework/module.h"
+#include "framework/object/module.h"
+#include "framework/tables/deliverable.h"
 #include "mervon/host.h"
-#include "platform/ivi_session.h"
+#include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
 

@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "capi/status.h"
-#include "platform/object.h"
+#include "mervon/object.h"
 
 namespace mervon::capi {
 

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "capi/functions.h"
-#include "framework/deliverable.h"
-#include "platform/ivi_session.h"
-#include "platform/owned.h"
+#include "framework/tables/deliverable.h"
+#include "mervon/owned.h"
+#include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
 

@@ -3,8 +3,8 @@
 #include <new>
 #include <span>
 
-#include "platform/com.h"
-#include "platform/vi_types.h"
+#include "mervon/com.h"
+#include "platform/ivi/vi_types.h"
 
 // The C layer answers with statuses of its own numbering. Every result of a member is translated right after
 // the call, because its error text waits on the thread until then.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/ivi_session.h"
+#include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
 

@@ -4,7 +4,7 @@
 #include <type_traits>
 
 #include "capi/status.h"
-#include "platform/owned.h"
+#include "mervon/owned.h"
 
 // How values cross between C and a member. Numbers go as they are. Each class here stands for one parameter
 // of a member: it converts to what the member takes, and its CopyOut brings the result to the caller.

@@ -1,9 +1,9 @@
 #include "records/edgegsm.h"
 
 #include "edgegsm/messages.h"
-#include "framework/deliverable.h"
-#include "framework/personality_protocol.h"
-#include "framework/supported_models.h"
+#include "framework/hosting/personality_protocol.h"
+#include "framework/tables/deliverable.h"
+#include "framework/tables/supported_models.h"
 #include "personality/personality.h"
 
 namespace mervon {

@@ -6,9 +6,9 @@
 #include <type_traits>
 #include <vector>
 
+#include "mervon/error.h"
 #include "mervon/host.h"
-#include "platform/error.h"
-#include "platform/owned.h"
+#include "mervon/owned.h"
 
 // The drivers' interfaces as a C++ program likes them: results are returned, failures are exceptions with the
 // driver's text.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "mervon/host.h"
-#include "platform/owned.h"
+#include "mervon/owned.h"
 #include "tests/analyzer/analyzer.h"
 
 // Each sets its measurement up, runs it and prints the results.

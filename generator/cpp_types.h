@@ -3,7 +3,7 @@
 #include <string>
 
 #include "generator/module.h"
-#include "platform/guid.h"
+#include "mervon/guid.h"
 
 namespace generator {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/guid.h"
+#include "mervon/guid.h"
 
 // The interface descriptions in memory, as the parser reads them. README.md in this folder explains the
 // language.

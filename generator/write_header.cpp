@@ -70,7 +70,7 @@ void WriteDeclarations(std::ostream& out, const Resolved& module, const File& fi
 
 std::string WriteHeader(const Resolved& module, const File& file) {
     std::ostringstream out;
-    std::set<std::string> includes{"platform/com.h"};
+    std::set<std::string> includes{"mervon/com.h"};
     for (const Interface& interface : file.interfaces) {
         const Interface* base = module.FindInterface(interface.base);
         if (base && &module.FileOf(*base) != &file)

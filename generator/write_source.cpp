@@ -20,7 +20,7 @@ public:
     std::string Run(const std::vector<std::string>& bodyHeaders) {
         const std::string folder = Folder(module_.Name());
         std::set<std::string> includes(bodyHeaders.begin(), bodyHeaders.end());
-        includes.insert({"framework/facet.h", "framework/road.h",
+        includes.insert({"framework/object/facet.h", "framework/road/road.h",
                          "mervon/" + folder + "/" + file_.stem + ".h", "records/" + folder + ".h"});
         for (const std::string& include : includes) out_ << "#include \"" << include << "\"\n";
         out_ << "\nnamespace mervon {\n\n";
@@ -325,7 +325,7 @@ std::string WriteSource(const Resolved& module, const File& file,
 
 std::string WriteRecordsHeader(const Resolved& module) {
     std::ostringstream out;
-    out << "#pragma once\n\n#include \"framework/member.h\"\n\nnamespace mervon {\n\n";
+    out << "#pragma once\n\n#include \"framework/tables/member.h\"\n\nnamespace mervon {\n\n";
     for (const File& file : module.Get().files) {
         for (const Enum& enumeration : file.enums)
             out << "extern const CEnumCommandTable " << enumeration.name << "Commands;\n";

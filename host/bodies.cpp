@@ -1,6 +1,6 @@
 #include "host/bodies.h"
 
-#include "framework/bodies.h"
+#include "framework/road/bodies.h"
 #include "host/mervon.h"
 
 namespace mervon {

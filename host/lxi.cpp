@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "framework/bodies.h"
+#include "framework/road/bodies.h"
 #include "host/bodies.h"
 #include "host/mervon.h"
 #include "host/messages.h"

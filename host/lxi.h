@@ -1,6 +1,6 @@
 #pragma once
 
-#include "framework/call.h"
+#include "framework/road/call.h"
 
 namespace mervon {
 

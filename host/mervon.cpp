@@ -1,7 +1,7 @@
 #include "host/mervon.h"
 
-#include "framework/deliverable.h"
-#include "framework/supported_models.h"
+#include "framework/tables/deliverable.h"
+#include "framework/tables/supported_models.h"
 #include "host/messages.h"
 #include "records/host.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "framework/bodies.h"
-#include "framework/personality_host.h"
+#include "framework/hosting/personality_host.h"
+#include "framework/road/bodies.h"
 #include "mervon/host.h"
-#include "platform/visa.h"
+#include "mervon/visa.h"
 
 namespace mervon {
 

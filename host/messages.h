@@ -1,6 +1,6 @@
 #pragma once
 
-#include "framework/messages.h"
+#include "framework/tables/messages.h"
 
 namespace mervon {
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "framework/buffers.h"
-#include "framework/visa_provider.h"
+#include "framework/support/buffers.h"
+#include "framework/transport/visa_provider.h"
 #include "host/mervon.h"
 #include "host/messages.h"
 #include "records/host.h"

@@ -2,7 +2,7 @@
 
 #include "host/mervon.h"
 #include "host/messages.h"
-#include "platform/error.h"
+#include "mervon/error.h"
 #include "records/host.h"
 
 namespace mervon {

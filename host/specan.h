@@ -2,7 +2,7 @@
 
 #include <initializer_list>
 
-#include "framework/bodies.h"
+#include "framework/road/bodies.h"
 #include "mervon/sa.h"
 
 // The members of the IviSpecAn class. The personality named "SA" does their work, in simulation too.

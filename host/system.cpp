@@ -1,7 +1,7 @@
 #include <array>
 
-#include "framework/buffers.h"
-#include "framework/visa_provider.h"
+#include "framework/support/buffers.h"
+#include "framework/transport/visa_provider.h"
 #include "host/mervon.h"
 
 namespace mervon {

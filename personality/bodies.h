@@ -1,6 +1,6 @@
 #pragma once
 
-#include "framework/bodies.h"
+#include "framework/road/bodies.h"
 
 namespace mervon {
 

@@ -1,6 +1,6 @@
 #include <array>
 
-#include "framework/personality_protocol.h"
+#include "framework/hosting/personality_protocol.h"
 #include "personality/personality.h"
 
 namespace mervon {

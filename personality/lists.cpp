@@ -1,8 +1,8 @@
 #include <vector>
 
-#include "framework/buffers.h"
+#include "framework/support/buffers.h"
+#include "mervon/error.h"
 #include "personality/bodies.h"
-#include "platform/error.h"
 
 namespace mervon {
 

@@ -2,8 +2,8 @@
 #include <optional>
 #include <thread>
 
+#include "mervon/error.h"
 #include "personality/bodies.h"
-#include "platform/error.h"
 
 namespace mervon {
 

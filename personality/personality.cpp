@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "framework/configuration.h"
-#include "framework/io_manager.h"
-#include "framework/personality_protocol.h"
-#include "framework/visa_provider.h"
+#include "framework/driver/configuration.h"
+#include "framework/hosting/personality_protocol.h"
+#include "framework/object/io_manager.h"
+#include "framework/transport/visa_provider.h"
 
 namespace mervon {
 

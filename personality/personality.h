@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-#include "framework/class_info.h"
-#include "framework/dispatch.h"
-#include "framework/root.h"
-#include "framework/tracer.h"
+#include "framework/hosting/dispatch.h"
+#include "framework/object/class_info.h"
+#include "framework/object/root.h"
+#include "framework/trace/tracer.h"
 
 namespace mervon {
 

@@ -1,6 +1,6 @@
 #include <vector>
 
-#include "framework/buffers.h"
+#include "framework/support/buffers.h"
 #include "personality/bodies.h"
 #include "personality/messages.h"
 

@@ -1,6 +1,6 @@
 #include "tests/bench.h"
 
-#include "platform/module.h"
+#include "platform/registry/module.h"
 #include "tests/fresh_home.h"
 
 void InstallDrivers() {

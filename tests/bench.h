@@ -7,9 +7,9 @@
 #include <type_traits>
 #include <vector>
 
+#include "mervon/error.h"
 #include "mervon/host.h"
-#include "platform/error.h"
-#include "platform/owned.h"
+#include "mervon/owned.h"
 #include "tests/analyzer/analyzer.h"
 
 // One model of each family

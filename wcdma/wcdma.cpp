@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <string>
 
-#include "framework/deliverable.h"
-#include "framework/io_manager.h"
-#include "framework/personality_protocol.h"
-#include "framework/supported_models.h"
+#include "framework/hosting/personality_protocol.h"
+#include "framework/object/io_manager.h"
+#include "framework/tables/deliverable.h"
+#include "framework/tables/supported_models.h"
 #include "personality/messages.h"
 #include "personality/personality.h"
 

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "mervon/edgegsm.h"
+#include "mervon/error.h"
 #include "mervon/host.h"
+#include "mervon/object.h"
 #include "mervon/pnoise.h"
 #include "mervon/wcdma.h"
-#include "platform/error.h"
-#include "platform/object.h"
 #include "tests/capi/status.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "framework/buffers.h"
+#include "framework/support/buffers.h"
 #include "mervon/edgegsm.h"
 #include "tests/bench.h"
 

@@ -4,9 +4,9 @@
 #include <fstream>
 #include <sstream>
 
-#include "framework/configuration.h"
-#include "framework/option_string.h"
-#include "platform/error.h"
+#include "framework/driver/configuration.h"
+#include "framework/driver/option_string.h"
+#include "mervon/error.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/test_driver.h"
 #include "tests/fresh_home.h"

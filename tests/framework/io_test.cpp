@@ -6,10 +6,10 @@
 #include <sstream>
 #include <thread>
 
-#include "framework/io_manager.h"
-#include "framework/tracer.h"
-#include "framework/visa_provider.h"
-#include "platform/error.h"
+#include "framework/object/io_manager.h"
+#include "framework/trace/tracer.h"
+#include "framework/transport/visa_provider.h"
+#include "mervon/error.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/test_driver.h"
 #include "tests/fresh_home.h"

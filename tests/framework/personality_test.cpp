@@ -4,12 +4,12 @@
 
 #include <thread>
 
-#include "framework/personality_host.h"
-#include "framework/personality_protocol.h"
+#include "framework/hosting/personality_host.h"
+#include "framework/hosting/personality_protocol.h"
 #include "mervon/test.h"
-#include "platform/file.h"
-#include "platform/module.h"
-#include "platform/registry.h"
+#include "platform/base/file.h"
+#include "platform/registry/module.h"
+#include "platform/registry/registry.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/personality/test_personality.h"
 #include "tests/fresh_home.h"

@@ -1,8 +1,8 @@
 #include "tests/framework/test_driver.h"
 
-#include "framework/bodies.h"
-#include "framework/deliverable.h"
-#include "framework/facet.h"
+#include "framework/object/facet.h"
+#include "framework/road/bodies.h"
+#include "framework/tables/deliverable.h"
 
 namespace mervon {
 namespace {

@@ -3,7 +3,7 @@
 #include <functional>
 #include <string_view>
 
-#include "framework/driver.h"
+#include "framework/driver/driver.h"
 
 /// The smallest driver there is: the framework's own members, three models of two families, no repeated
 /// capabilities. Link test_driver.cpp to get it as the program's deliverable.

@@ -4,9 +4,9 @@
 #include <fstream>
 #include <thread>
 
-#include "framework/method_trace.h"
-#include "platform/error.h"
-#include "platform/registry.h"
+#include "framework/trace/method_trace.h"
+#include "mervon/error.h"
+#include "platform/registry/registry.h"
 #include "tests/fresh_home.h"
 
 namespace mervon {

@@ -1,5 +1,5 @@
 // The inherent members as the host has them. What all drivers do alike is tested on the framework.
-#include "platform/file.h"
+#include "platform/base/file.h"
 #include "tests/bench.h"
 
 namespace {

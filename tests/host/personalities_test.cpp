@@ -1,7 +1,7 @@
 #include "mervon/edgegsm.h"
 #include "mervon/wcdma.h"
-#include "platform/file.h"
-#include "platform/state.h"
+#include "platform/base/file.h"
+#include "platform/base/state.h"
 #include "tests/bench.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <array>
 
-#include "platform/categories.h"
-#include "platform/file.h"
-#include "platform/registry.h"
+#include "platform/base/file.h"
+#include "platform/registry/categories.h"
+#include "platform/registry/registry.h"
 #include "tests/bench.h"
 
 namespace {

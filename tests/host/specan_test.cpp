@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "mervon/sa.h"
-#include "platform/file.h"
-#include "platform/state.h"
+#include "platform/base/file.h"
+#include "platform/base/state.h"
 #include "tests/outside/install.h"
 
 namespace {

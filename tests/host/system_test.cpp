@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "platform/visa.h"
+#include "mervon/visa.h"
 #include "tests/bench.h"
 
 namespace {

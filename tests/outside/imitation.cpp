@@ -3,12 +3,12 @@
 
 #include <algorithm>
 
-#include "framework/bodies.h"
-#include "framework/deliverable.h"
-#include "framework/personality_protocol.h"
-#include "framework/supported_models.h"
+#include "framework/hosting/personality_protocol.h"
+#include "framework/road/bodies.h"
+#include "framework/tables/deliverable.h"
+#include "framework/tables/supported_models.h"
+#include "mervon/error.h"
 #include "personality/personality.h"
-#include "platform/error.h"
 #include RECORDS
 
 extern "C" __attribute__((visibility("default"))) mervon::Imitation imitation;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/com.h"
+#include "mervon/com.h"
 
 namespace mervon {
 

@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-#include "platform/module.h"
+#include "platform/registry/module.h"
 #include "tests/bench.h"
 #include "tests/outside/imitation.h"
 

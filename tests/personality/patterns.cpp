@@ -1,7 +1,7 @@
 #include "records/patterns.h"
 
 #include "edgegsm/messages.h"
-#include "framework/deliverable.h"
+#include "framework/tables/deliverable.h"
 #include "tests/framework/test_driver.h"
 
 // A driver of a few members, one for each shape that the personalities' members have.

@@ -4,9 +4,9 @@
 
 #include <thread>
 
-#include "framework/buffers.h"
-#include "framework/io_manager.h"
-#include "platform/error.h"
+#include "framework/object/io_manager.h"
+#include "framework/support/buffers.h"
+#include "mervon/error.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/test_driver.h"
 #include "tests/fresh_home.h"

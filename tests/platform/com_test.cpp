@@ -1,12 +1,12 @@
-#include "platform/com.h"
+#include "mervon/com.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 #include <thread>
 
-#include "platform/error.h"
-#include "platform/object.h"
+#include "mervon/error.h"
+#include "mervon/object.h"
 
 namespace {
 

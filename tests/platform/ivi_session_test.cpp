@@ -1,4 +1,4 @@
-#include "platform/ivi_session.h"
+#include "platform/ivi/ivi_session.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/object.h"
+#include "mervon/object.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -7,11 +7,11 @@
 #include <fstream>
 #include <thread>
 
-#include "platform/error.h"
-#include "platform/file.h"
-#include "platform/module.h"
-#include "platform/owned.h"
-#include "platform/state.h"
+#include "mervon/error.h"
+#include "mervon/owned.h"
+#include "platform/base/file.h"
+#include "platform/base/state.h"
+#include "platform/registry/module.h"
 #include "tests/fresh_home.h"
 #include "tests/platform/test_module.h"
 

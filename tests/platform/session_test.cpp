@@ -6,9 +6,9 @@
 #include <bit>
 #include <thread>
 
-#include "platform/error.h"
-#include "platform/owned.h"
-#include "platform/visa.h"
+#include "mervon/error.h"
+#include "mervon/owned.h"
+#include "mervon/visa.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/fresh_home.h"
 

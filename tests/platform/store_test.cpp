@@ -1,13 +1,13 @@
-#include "platform/store.h"
+#include "platform/store/store.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 #include <type_traits>
 
-#include "platform/error.h"
-#include "platform/file.h"
-#include "platform/owned.h"
+#include "mervon/error.h"
+#include "mervon/owned.h"
+#include "platform/base/file.h"
 #include "tests/fresh_home.h"
 
 namespace {

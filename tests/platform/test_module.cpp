@@ -3,7 +3,7 @@
 
 #include <dlfcn.h>
 
-#include "platform/classes.h"
+#include "platform/activation/classes.h"
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 

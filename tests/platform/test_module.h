@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "platform/categories.h"
-#include "platform/registry.h"
+#include "platform/registry/categories.h"
+#include "platform/registry/registry.h"
 
 /// What the test modules' class offers.
 struct ITestObject : IUnknown {

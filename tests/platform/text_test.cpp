@@ -1,4 +1,4 @@
-#include "platform/text.h"
+#include "mervon/text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,12 @@
-#include "platform/xml.h"
+#include "platform/xml/xml.h"
 
 #include <gtest/gtest.h>
 
 #include <iterator>
 
-#include "platform/error.h"
-#include "platform/file.h"
-#include "platform/owned.h"
+#include "mervon/error.h"
+#include "mervon/owned.h"
+#include "platform/base/file.h"
 #include "tests/fresh_home.h"
 
 namespace {

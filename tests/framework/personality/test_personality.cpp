@@ -1,8 +1,8 @@
 // A personality that is built several times, under the name TEST_PERSONALITY.
 #include "tests/framework/personality/test_personality.h"
 
-#include "framework/deliverable.h"
-#include "framework/personality_protocol.h"
+#include "framework/hosting/personality_protocol.h"
+#include "framework/tables/deliverable.h"
 #include "personality/personality.h"
 #include "records/test.h"
 

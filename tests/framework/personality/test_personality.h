@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/call.h"
+#include "framework/road/call.h"
 
 namespace mervon {
 

@@ -1,0 +1,222 @@
+#include "framework/road/call.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "framework/support/format.h"
+
+namespace mervon {
+
+namespace {
+
+/// A text between quotes ends at the next quote, and a command at the next line feed: neither may come from a
+/// client's text.
+std::string QuotedText(const std::string& text) {
+    std::string quoted;
+    for (const char c : text) {
+        quoted += c;
+        if (c == '"') quoted += c;
+    }
+    return quoted;
+}
+
+bool HoldsControlCharacter(std::string_view text) {
+    return std::any_of(text.begin(), text.end(),
+                       [](char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7F; });
+}
+
+}  // namespace
+
+std::string FirstField(std::string_view reply) {
+    std::string text(reply);
+    std::erase(text, '"');
+    const size_t start = std::min(text.find_first_not_of(','), text.size());
+    return text.substr(start, text.find(',', start) - start);
+}
+
+const Constant* Call::FindConstant(size_t i) const {
+    return i < member.constants.size() ? member.constants[i].FindModelEntry(Family()) : nullptr;
+}
+
+std::string_view Call::Text(size_t i) const {
+    const Constant* constant = FindConstant(i);
+    return constant ? constant->text : std::string_view();
+}
+
+int32_t Call::Number(size_t i) const {
+    const Constant* constant = FindConstant(i);
+    return constant ? static_cast<int32_t>(constant->number) : 0;
+}
+
+void Call::Answer(size_t i, const Constant& value) const {
+    switch (member.parameters[i].type) {
+        case Type::Bool:
+        case Type::Short: Out<int16_t>(i) = static_cast<int16_t>(value.number); break;
+        case Type::Double: Out<double>(i) = value.number; break;
+        case Type::String:
+            SysFreeString(std::exchange(Out<BSTR>(i), nullptr));
+            Out<BSTR>(i) = Bstr(value.text).Detach();
+            break;
+        default: Out<int32_t>(i) = static_cast<int32_t>(value.number); break;
+    }
+}
+
+void Call::AnswerSimulated() const {
+    const Constant* simulated = member.simulated.FindModelEntry(Family());
+    Answer(ValueIndex(), simulated ? *simulated : Constant{});
+}
+
+// ---- Enums
+
+const std::string_view* Call::FindKeyword(size_t argument, int32_t value) const {
+    const CEnumCommandTable own{.commands = member.keywords};
+    const std::string_view* keyword =
+        argument == ValueIndex() ? own.LookupEnumCommand(Family(), value) : nullptr;
+    return keyword ? keyword : member.parameters[argument].enumeration->LookupEnumCommand(Family(), value);
+}
+
+const int32_t* Call::FindEnumValue(size_t argument, std::string_view reply) const {
+    const CEnumCommandTable own{.commands = member.keywords};
+    const CEnumCommandTable& table = *member.parameters[argument].enumeration;
+    const std::string field = member.reading == Reading::Number ? FirstField(reply) : std::string(reply);
+    const std::string_view text = Trim(field);
+    if (const int32_t* value = own.LookupEnumValue(Family(), text)) return value;
+    if (const int32_t* value = table.LookupEnumValue(Family(), text)) return value;
+    if (member.reading != Reading::Number) return nullptr;
+
+    // Instruments write the same number as "7500", "+7500" or "7.500000000E+03".
+    const std::optional<double> number = ParseReal(text);
+    const auto found = std::ranges::find_if(
+        table.commands, [&](const CEnumCommand& command) { return ParseReal(command.keyword) == number; });
+    return number && found != table.commands.end() ? &found->value : nullptr;
+}
+
+HRESULT Call::CheckRefused() const {
+    for (const RefusedValue& refused : member.refused) {
+        if (!HoldsFor(refused.families, Family())) continue;
+        const bool list = member.parameters[refused.argument].type == Type::EnumArray;
+        const int32_t single = list ? 0 : In<int32_t>(refused.argument);
+        const std::span<const int32_t> values =
+            list ? Elements<int32_t>(In<SAFEARRAY*>(refused.argument)) : std::span(&single, 1);
+        if (std::ranges::find(values, refused.value) == values.end()) continue;
+        return refused.message == Message::InvalidValue
+                   ? Errors().ReportInvalidValueError(refused.method, refused.parameter, refused.constant)
+                   : Errors().ReportError(refused.message,
+                                          {refused.constant, refused.parameter, refused.method});
+    }
+    return S_OK;
+}
+
+// ---- Commands
+
+int32_t Call::OwnNumber() const {
+    switch (member.numberSource) {
+        case NumberSource::Item: return Item().InstrumentNumber();
+        case NumberSource::Place: return Item().Position();
+        default: return Root().Number(member.number);
+    }
+}
+
+std::string Call::ArgumentText(size_t i, char conversion) const {
+    const Parameter& parameter = member.parameters[i];
+    switch (parameter.type) {
+        case Type::Bool: return In<bool>(i) ? "1" : "0";
+        case Type::Short: return std::to_string(In<int16_t>(i));
+        case Type::Double: return NumberText(conversion == 'd' ? std::round(In<double>(i)) : In<double>(i));
+        case Type::String: {
+            const std::string text = In<std::string>(i);
+            if (HoldsControlCharacter(text)) throw Refused{InvalidValue(i)};
+            return QuotedText(text);
+        }
+        case Type::Enum: {
+            if (const std::string_view* keyword = FindKeyword(i, In<int32_t>(i)))
+                return std::string(*keyword);
+            // Without its keyword a selector would address another window or port, and a number cannot be
+            // left out.
+            const bool selector = member.kind != Kind::Method && i != ValueIndex();
+            if (selector || conversion != 's' || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
+            return {};
+        }
+        default: return std::to_string(In<int32_t>(i));
+    }
+}
+
+std::string Call::Fill(std::string_view text) const {
+    std::vector<FormatValue> values;
+    size_t argument = 0, conversions = 0;
+    const auto goesIn = [&](const Parameter& parameter) {
+        return parameter.direction == Direction::In && !parameter.timeout;
+    };
+    for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
+        if (conversions++ < values.size()) continue;  // a keyword of several pieces has filled it
+        if (member.numberSource == NumberSource::Name && values.empty()) {
+            values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
+            continue;
+        }
+        const char before = at > 0 ? text[at - 1] : ' ';
+        const bool inHeader = before != ' ' && before != ',';
+        if (member.numberSource != NumberSource::None && inHeader && text[at + 1] == 'd') {
+            values.emplace_back(OwnNumber());
+            continue;
+        }
+        size_t conversion = at + 1;
+        if (text.substr(at + 2).starts_with('$')) {
+            argument = static_cast<size_t>(text[at + 1] - '1');
+            conversion = at + 3;
+        }
+        while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
+        if (argument == member.parameters.size()) break;
+        const Type type = member.parameters[argument].type;
+        const std::string value = ArgumentText(argument, text[conversion]);
+        if (type == Type::String && before != '"' && value.find(';') != std::string::npos)
+            throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
+        if (type == Type::Enum && !value.empty())
+            for (const std::string_view piece : Cut(value, " ")) values.emplace_back(piece);
+        else
+            values.emplace_back(value);
+        ++argument;
+    }
+    return Format(text, std::span<const FormatValue>(values));
+}
+
+int32_t Call::Timeout() const {
+    if (!member.timeoutBelow) return member.timeout;
+    int32_t current = 0;
+    const bool isShorter =
+        SUCCEEDED(IO().GetIOTimeout(&current)) && current >= 0 && current < member.timeoutBelow;
+    return isShorter ? member.timeout : kKeepTimeout;
+}
+
+HRESULT Call::Send() const {
+    if (member.ownCommand) return Send(command_);
+    if (member.clearsFirst) IO().DeviceClear();
+    return member.polls ? IO().InstrPrintCommand(Timeout()) : IO().InstrPrintCommandNoPoll(Timeout());
+}
+
+HRESULT Call::Send(std::string_view text) const {
+    if (member.clearsFirst) IO().DeviceClear();
+    return member.polls ? IO().InstrPrint(text, Timeout()) : IO().InstrPrintNoPoll(text, Timeout());
+}
+
+HRESULT Call::SendQuery() const {
+    return member.ownCommand ? IO().InstrPrintNoPoll(command_, Timeout())
+                             : IO().InstrPrintCommandNoPoll(Timeout());
+}
+
+HRESULT Call::Invoke(std::string_view name, std::initializer_list<Argument> arguments) const {
+    const MemberRecord* other = member.interface->Find(name);
+    return other ? RunMember(node, *other, arguments.begin()) : E_NOTIMPL;
+}
+
+HRESULT Call::InvalidValue(size_t argument) const {
+    const Parameter& parameter = member.parameters[argument];
+    if (parameter.type == Type::Double)
+        return Errors().ReportInvalidValueError(member.name, parameter.name, In<double>(argument));
+    if (parameter.type == Type::String)
+        return Errors().ReportInvalidValueError(member.name, parameter.name, In<std::string>(argument));
+    return Errors().ReportInvalidValueError(member.name, parameter.name, In<int32_t>(argument));
+}
+
+}  // namespace mervon

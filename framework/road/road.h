@@ -1,0 +1,19 @@
+#pragma once
+
+#include <initializer_list>
+
+#include "framework/tables/member.h"
+
+namespace mervon {
+
+class CObjectModelNode;
+
+/// The road that every interface member takes, from the client's call to the member's body and back.
+HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept;
+
+inline HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member,
+                         std::initializer_list<Argument> arguments) noexcept {
+    return RunMember(node, member, arguments.begin());
+}
+
+}  // namespace mervon

@@ -1,0 +1,93 @@
+#include "framework/support/errors.h"
+
+#include <string>
+
+#include "framework/tables/deliverable.h"
+#include "mervon/error.h"
+#include "mervon/text.h"
+
+namespace mervon {
+
+namespace {
+
+/// Replaces %1 to %3 once, from left to right: an insert that holds a percent sign stays as it is.
+std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
+    std::string out;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const size_t insert =
+            text[i] == '%' && i + 1 < text.size() ? static_cast<size_t>(text[i + 1] - '1') : 9;
+        if (insert >= 9) {
+            out += text[i];
+            continue;
+        }
+        if (insert < inserts.size()) out += inserts.begin()[insert];
+        ++i;
+    }
+    return out;
+}
+
+}  // namespace
+
+void SetPendingError(const CLSID& source, const IID& iid, std::string_view description) {
+    ComPtr<ICreateErrorInfo> info;
+    if (FAILED(CreateErrorInfo(info.Out()))) return;
+    Bstr name;
+    if (SUCCEEDED(ProgIDFromCLSID(source, name.Out()))) info->SetSource(name.Get());
+    info->SetGUID(iid);
+    info->SetDescription(Bstr(description).Get());
+    SetErrorInfo(0, info.As<IErrorInfo>().Get());
+}
+
+uint32_t MapErrorCodeToMessageId(Message message) {
+    const std::optional<ErrorMapEntry> entry = FindMessage(message);
+    return entry ? entry->id : 0;
+}
+
+HRESULT CErrorManager::ReportError(Message message, Inserts inserts) {
+    return Report(message, inserts, {});
+}
+
+HRESULT CErrorManager::ReportErrorWithDetail(Message message, std::string_view detail, Inserts inserts) {
+    return Report(message, inserts, "\r\n" + std::string(detail));
+}
+
+HRESULT CErrorManager::Report(Message message, Inserts inserts, std::string_view below) {
+    const std::optional<ErrorMapEntry> entry = FindMessage(message);
+    if (!entry) {
+        SetPendingError(ThisDeliverable().ClassId(), GUID_NULL,
+                        "Internal Error: Unable to retrieve and format error message from message table.\n"
+                        "Resource ID = 0\nLanguage ID = 0\nReason = 'message not found'");
+        return DISP_E_EXCEPTION;
+    }
+    std::string description(ThisDeliverable().name);
+    description += ": ";
+    description += Trim(FillInserts(entry->text, inserts));
+    description += below;
+    SetPendingError(ThisDeliverable().ClassId(), *iid_, description);
+    return entry->result == S_OK ? DISP_E_EXCEPTION : entry->result;
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               int32_t value) {
+    return ReportInvalidValueError(member, parameter, std::string_view(std::to_string(value)));
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               double value) {
+    return ReportInvalidValueError(member, parameter, std::string_view(NumberText(value)));
+}
+
+HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::string_view parameter,
+                                               std::string_view value) {
+    return ReportError(Message::InvalidValue, {value, member, parameter});
+}
+
+HRESULT CErrorManager::ReportIOError() {
+    return ReportError(Message::IoGeneral, {TakeErrorText()});
+}
+
+HRESULT CErrorManager::ReportIOTimeoutError() {
+    return ReportError(Message::IoTimeout, {TakeErrorText()});
+}
+
+}  // namespace mervon

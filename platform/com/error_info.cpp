@@ -1,0 +1,89 @@
+#include "mervon/error.h"
+#include "mervon/object.h"
+
+namespace {
+
+HRESULT Store(Bstr& place, const char16_t* text) {
+    place = Bstr(std::u16string_view(text ? text : u""));
+    return place.Get() ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT HandOut(const Bstr& text, BSTR* out) {
+    if (!out) return E_POINTER;
+    *out = Bstr(text.View()).Detach();
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
+
+class ErrorInfo final : public ComObject<ICreateErrorInfo, IErrorInfo> {
+public:
+    HRESULT SetGUID(const GUID& guid) override {
+        guid_ = guid;
+        return S_OK;
+    }
+    HRESULT SetSource(const char16_t* source) override { return Store(source_, source); }
+    HRESULT SetDescription(const char16_t* description) override { return Store(description_, description); }
+    HRESULT SetHelpFile(const char16_t* helpFile) override { return Store(helpFile_, helpFile); }
+    HRESULT SetHelpContext(uint32_t helpContext) override {
+        helpContext_ = helpContext;
+        return S_OK;
+    }
+
+    HRESULT GetGUID(GUID* guid) override {
+        if (!guid) return E_POINTER;
+        *guid = guid_;
+        return S_OK;
+    }
+    HRESULT GetSource(BSTR* source) override { return HandOut(source_, source); }
+    HRESULT GetDescription(BSTR* description) override { return HandOut(description_, description); }
+    HRESULT GetHelpFile(BSTR* helpFile) override { return HandOut(helpFile_, helpFile); }
+    HRESULT GetHelpContext(uint32_t* helpContext) override {
+        if (!helpContext) return E_POINTER;
+        *helpContext = helpContext_;
+        return S_OK;
+    }
+
+private:
+    GUID guid_;
+    Bstr source_;
+    Bstr description_;
+    Bstr helpFile_;
+    uint32_t helpContext_ = 0;
+};
+
+thread_local ComPtr<IErrorInfo> pendingError;
+
+}  // namespace
+
+HRESULT CreateErrorInfo(ICreateErrorInfo** info) {
+    if (!info) return E_POINTER;
+    *info = new (std::nothrow) ErrorInfo;
+    return *info ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
+    pendingError = info;
+    return S_OK;
+}
+
+HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
+    if (!info) return E_POINTER;
+    *info = pendingError.Detach();
+    return *info ? S_OK : S_FALSE;
+}
+
+HRESULT Fail(HRESULT code, std::string_view description) noexcept try {
+    ComPtr<ICreateErrorInfo> info;
+    if (FAILED(CreateErrorInfo(info.Out()))) return code;
+    info->SetDescription(Bstr(description).Get());
+    SetErrorInfo(0, info.As<IErrorInfo>().Get());
+    return code;
+} catch (const std::bad_alloc&) {
+    return code;
+}
+
+std::string TakeErrorText() {
+    ComPtr<IErrorInfo> info;
+    Bstr description;
+    if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());
+    return description.Utf8();
+}

@@ -1,0 +1,154 @@
+#pragma once
+
+#include <utility>
+
+#include "mervon/com.h"
+#include "mervon/owned.h"
+
+// The instrument session as the drivers see it. One transport is built in, a TCP socket
+// ("TCPIP::host::port::SOCKET"); a site registers a resource-manager class of its own for others.
+
+inline constexpr HRESULT VISA_E_TIMEOUT = HResult(0x80040015);
+inline constexpr HRESULT VISA_E_NOT_SUPPORTED = HResult(0x80040067);
+
+enum VisaInterfaceType : int16_t {
+    VISA_INTERFACE_GPIB = 1,
+    VISA_INTERFACE_SERIAL = 4,
+    VISA_INTERFACE_TCPIP = 6,
+    VISA_INTERFACE_USB = 7,
+};
+
+/// Element types of lists and blocks; they are the variant types of the same name.
+enum VisaElementType : int32_t {
+    VISA_ELEMENT_I2 = VT_I2,
+    VISA_ELEMENT_I4 = VT_I4,
+    VISA_ELEMENT_R4 = VT_R4,
+    VISA_ELEMENT_R8 = VT_R8,
+    VISA_ELEMENT_BSTR = VT_BSTR,
+    VISA_ELEMENT_ANY = VT_VARIANT,
+    VISA_ELEMENT_UI1 = VT_UI1,
+};
+
+struct IVisaSession : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IVisaSession");
+
+    /// Milliseconds of silence after which a transfer gives up; -1 waits for ever.
+    virtual HRESULT get_Timeout(int32_t* milliseconds) = 0;
+    virtual HRESULT put_Timeout(int32_t milliseconds) = 0;
+    virtual HRESULT get_HardwareInterfaceType(int16_t* type) = 0;
+    virtual HRESULT get_ResourceClass(BSTR* name) = 0;
+    virtual HRESULT Close() = 0;
+    /// One exchange at a time: held from setting the time-out to restoring it, re-entrant on one thread.
+    /// Every transfer waits for it, but Close and Clear of IMessage wake whoever holds it. See ExchangeLock.
+    virtual HRESULT LockExchange() = 0;
+    virtual HRESULT UnlockExchange() = 0;
+};
+
+struct IMessage : IVisaSession {
+    static constexpr GUID Iid = GuidFromName("IMessage");
+
+    virtual HRESULT Read(int32_t count, SAFEARRAY** bytes) = 0;
+    /// At most `count` characters, up to and including the termination character.
+    virtual HRESULT ReadString(int32_t count, BSTR* text) = 0;
+    virtual HRESULT Write(SAFEARRAY* bytes, int32_t count, int32_t* written) = 0;
+    virtual HRESULT WriteString(BSTR text, int32_t* written) = 0;
+    virtual HRESULT Clear() = 0;
+    virtual HRESULT ReadSTB(int16_t* status) = 0;
+    virtual HRESULT get_TerminationCharacter(uint8_t* character) = 0;
+    virtual HRESULT put_TerminationCharacter(uint8_t character) = 0;
+    virtual HRESULT get_TerminationCharacterEnabled(VARIANT_BOOL* enabled) = 0;
+    virtual HRESULT put_TerminationCharacterEnabled(VARIANT_BOOL enabled) = 0;
+    virtual HRESULT get_SendEndEnabled(VARIANT_BOOL* enabled) = 0;
+    virtual HRESULT put_SendEndEnabled(VARIANT_BOOL enabled) = 0;
+};
+
+/// What the formatted I/O needs of a session besides IMessage.
+struct IMessageBuffers : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IMessageBuffers");
+
+    /// Adds to the message that FlushWrite sends. Clear of IMessage drops it.
+    virtual HRESULT AppendWrite(SAFEARRAY* bytes) = 0;
+    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
+    virtual HRESULT DiscardWrite() = 0;
+    virtual HRESULT DiscardRead() = 0;
+    /// Drops what the answer has before its next "#", or before its end when it has none.
+    virtual HRESULT SkipToBlock() = 0;
+};
+
+struct IFormattedIO488 : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IFormattedIO488");
+
+    virtual HRESULT get_IO(IMessage** session) = 0;
+    virtual HRESULT putref_IO(IMessage* session) = 0;
+    virtual HRESULT get_InstrumentBigEndian(VARIANT_BOOL* bigEndian) = 0;
+    virtual HRESULT put_InstrumentBigEndian(VARIANT_BOOL bigEndian) = 0;
+    virtual HRESULT WriteString(BSTR text, VARIANT_BOOL flushAndEnd) = 0;
+    virtual HRESULT WriteNumber(VARIANT value, VisaElementType type, VARIANT_BOOL flushAndEnd) = 0;
+    virtual HRESULT WriteList(const VARIANT* values, VisaElementType type, BSTR separator,
+                              VARIANT_BOOL flushAndEnd) = 0;
+    /// The command, then the data as a definite-length block of big-endian elements.
+    virtual HRESULT WriteIEEEBlock(BSTR command, const VARIANT* data, VARIANT_BOOL flushAndEnd) = 0;
+    virtual HRESULT ReadString(BSTR* text) = 0;
+    virtual HRESULT ReadNumber(VisaElementType type, VARIANT_BOOL flushToEnd, VARIANT* value) = 0;
+    virtual HRESULT ReadList(VisaElementType type, BSTR separator, VARIANT* values) = 0;
+    virtual HRESULT ReadIEEEBlock(VisaElementType type, VARIANT_BOOL seekToBlock, VARIANT_BOOL flushToEnd,
+                                  VARIANT* data) = 0;
+    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
+    /// Drops what is buffered for reading.
+    virtual HRESULT FlushRead() = 0;
+    /// Drops what is buffered for writing, so that a failed message never leaves with the next one.
+    virtual HRESULT DiscardWrite() = 0;
+    virtual HRESULT SetBufferSize(int32_t bytes) = 0;
+};
+
+struct IResourceManager : IUnknown {
+    static constexpr GUID Iid = GuidFromName("IResourceManager");
+
+    virtual HRESULT Open(BSTR resource, int32_t accessMode, int32_t openTimeout, BSTR options,
+                         IVisaSession** session) = 0;
+};
+
+struct IGpib : IVisaSession {
+    static constexpr GUID Iid = GuidFromName("IGpib");
+
+    virtual HRESULT ControlREN(int32_t mode) = 0;
+};
+
+/// Register access of instruments that have registers. The socket transport offers none.
+struct IRegister : IVisaSession {
+    static constexpr GUID Iid = GuidFromName("IRegister");
+
+    virtual HRESULT In8(int16_t space, int32_t offset, uint8_t* value) = 0;
+    virtual HRESULT In16(int16_t space, int32_t offset, int16_t* value) = 0;
+    virtual HRESULT In32(int16_t space, int32_t offset, int32_t* value) = 0;
+    virtual HRESULT Out8(int16_t space, int32_t offset, uint8_t value) = 0;
+    virtual HRESULT Out16(int16_t space, int32_t offset, int16_t value) = 0;
+    virtual HRESULT Out32(int16_t space, int32_t offset, int32_t value) = 0;
+    virtual HRESULT MoveIn8(int16_t space, int32_t offset, int32_t count, SAFEARRAY** data) = 0;
+    virtual HRESULT MoveIn16(int16_t space, int32_t offset, int32_t count, SAFEARRAY** data) = 0;
+    virtual HRESULT MoveIn32(int16_t space, int32_t offset, int32_t count, SAFEARRAY** data) = 0;
+    virtual HRESULT MoveOut8(int16_t space, int32_t offset, int32_t count, SAFEARRAY* data) = 0;
+    virtual HRESULT MoveOut16(int16_t space, int32_t offset, int32_t count, SAFEARRAY* data) = 0;
+    virtual HRESULT MoveOut32(int16_t space, int32_t offset, int32_t count, SAFEARRAY* data) = 0;
+};
+
+// The platform library creates these classes itself, unless a site has registered its own.
+inline constexpr CLSID CLSID_GlobalResourceManager = GuidFromName("GlobalResourceManager");
+inline constexpr CLSID CLSID_ResourceManager = GuidFromName("ResourceManager");
+inline constexpr CLSID CLSID_FormattedIO488 = GuidFromName("FormattedIO488");
+
+/// Holds the exchange lock of a session, if there is one.
+class ExchangeLock {
+public:
+    explicit ExchangeLock(ComPtr<IVisaSession> session) : session_(std::move(session)) {
+        if (session_) session_->LockExchange();
+    }
+    ~ExchangeLock() {
+        if (session_) session_->UnlockExchange();
+    }
+    ExchangeLock(const ExchangeLock&) = delete;
+    ExchangeLock& operator=(const ExchangeLock&) = delete;
+
+private:
+    const ComPtr<IVisaSession> session_;
+};

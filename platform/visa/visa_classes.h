@@ -1,0 +1,6 @@
+#pragma once
+
+#include "mervon/com.h"
+
+HRESULT CreateResourceManager(const IID& iid, void** object);
+HRESULT CreateFormattedIO488(const IID& iid, void** object);

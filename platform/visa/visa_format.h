@@ -1,0 +1,29 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "mervon/owned.h"
+#include "mervon/visa.h"
+
+// Lists and binary blocks as instruments write them. What cannot be written or read throws a TransferError.
+
+/// The bytes as an array of VT_UI1.
+SAFEARRAY* ByteArray(std::string_view bytes);
+
+/// The elements of a one-dimensional array with `separator` between them: "1,2.5,3".
+std::string ListText(const VARIANT& values, VisaElementType type, std::string_view separator);
+
+/// Cuts a reply at every separator, also inside quotes. An item without a number reads as a single query's
+/// reply does: a quiet NaN among reals, 0 among integers.
+Variant ParseList(std::string_view reply, VisaElementType type, std::string_view separator);
+
+/// A value as text, converted to `type` first.
+std::string ValueText(const VARIANT& value, VisaElementType type);
+
+/// An array as a definite-length block.
+std::string BlockText(const VARIANT& values, bool bigEndian);
+
+/// The data of a block, without its header, as an array.
+Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEndian);

@@ -1,0 +1,190 @@
+#include "platform/visa/visa_session.h"
+
+#include "mervon/owned.h"
+#include "mervon/text.h"
+#include "platform/visa/transfer_error.h"
+#include "platform/visa/visa_format.h"
+
+namespace {
+
+constexpr char kClosed[] = "The instrument session is closed";
+
+std::string_view Bytes(SAFEARRAY* array) {
+    VARTYPE type = VT_EMPTY;
+    if (FAILED(SafeArrayGetVartype(array, &type)) || type != VT_UI1 || SafeArrayGetDim(array) != 1)
+        throw TransferError(E_INVALIDARG, "The data is not a one-dimensional array of bytes");
+    const auto elements = Elements<char>(array);
+    return {elements.data(), elements.size()};
+}
+
+}  // namespace
+
+template <class Body>
+HRESULT SocketSession::Exchange(Body body) {
+    return RunTransfer([&] {
+        const std::lock_guard lock(exchange_);
+        Settle();
+        try {
+            if (!closed_) return body();
+        } catch (const TransferError&) {
+            if (!closed_) throw;  // otherwise it was the closing that ended the transfer
+        }
+        throw TransferError(E_FAIL, kClosed);
+    });
+}
+
+/// Does what a Clear or Close left to the thread that held the exchange.
+void SocketSession::Settle() {
+    if (!channel_.TakeInterrupt()) return;
+    channel_.DropUnsent();
+    channel_.DropAnswer();
+    if (closed_) channel_.Disconnect();
+}
+
+/// Wakes the thread that waits for the instrument, without waiting for that thread.
+void SocketSession::Interrupt() {
+    channel_.Interrupt();
+    if (const std::unique_lock lock(exchange_, std::try_to_lock); lock) Settle();
+}
+
+HRESULT SocketSession::Clear() {
+    if (closed_) return Fail(E_FAIL, kClosed);
+    Interrupt();
+    return S_OK;
+}
+
+HRESULT SocketSession::Close() {
+    closed_ = true;
+    Interrupt();
+    return S_OK;
+}
+
+HRESULT SocketSession::LockExchange() {
+    exchange_.lock();
+    return S_OK;
+}
+
+HRESULT SocketSession::UnlockExchange() {
+    exchange_.unlock();
+    return S_OK;
+}
+
+// ---- Settings ---------------------------------------------------------------------------------------
+
+HRESULT SocketSession::get_Timeout(int32_t* milliseconds) {
+    return Exchange([&] { Place(milliseconds) = channel_.timeout; });
+}
+
+HRESULT SocketSession::put_Timeout(int32_t milliseconds) {
+    return Exchange([&] {
+        if (milliseconds < -1)
+            throw TransferError(E_INVALIDARG,
+                                "A time-out is a number of milliseconds, or -1 to wait for ever");
+        channel_.timeout = milliseconds;
+    });
+}
+
+HRESULT SocketSession::get_HardwareInterfaceType(int16_t* type) {
+    return Exchange([&] { Place(type) = VISA_INTERFACE_TCPIP; });
+}
+
+HRESULT SocketSession::get_ResourceClass(BSTR* name) {
+    return Exchange([&] { Place(name) = Bstr(u"SOCKET").Detach(); });
+}
+
+HRESULT SocketSession::get_TerminationCharacter(uint8_t* character) {
+    return Exchange([&] { Place(character) = static_cast<uint8_t>(terminator_); });
+}
+
+HRESULT SocketSession::put_TerminationCharacter(uint8_t character) {
+    return Exchange([&] { terminator_ = static_cast<char>(character); });
+}
+
+HRESULT SocketSession::get_TerminationCharacterEnabled(VARIANT_BOOL* enabled) {
+    return Exchange([&] { Place(enabled) = VariantBool(terminatorEnabled_); });
+}
+
+HRESULT SocketSession::put_TerminationCharacterEnabled(VARIANT_BOOL enabled) {
+    return Exchange([&] { terminatorEnabled_ = enabled; });
+}
+
+HRESULT SocketSession::get_SendEndEnabled(VARIANT_BOOL* enabled) {
+    return Exchange([&] { Place(enabled) = VariantBool(sendEnd_); });
+}
+
+HRESULT SocketSession::put_SendEndEnabled(VARIANT_BOOL enabled) {
+    return Exchange([&] { sendEnd_ = enabled; });
+}
+
+// ---- Transfers --------------------------------------------------------------------------------------
+
+std::string SocketSession::Receive(int32_t count) {
+    if (count < 0) throw TransferError(E_INVALIDARG, "The number of bytes to read is negative");
+    return channel_.Receive(static_cast<size_t>(count),
+                            terminatorEnabled_ ? std::optional(terminator_) : std::nullopt);
+}
+
+HRESULT SocketSession::Read(int32_t count, SAFEARRAY** bytes) {
+    return Exchange([&] {
+        SAFEARRAY*& place = Place(bytes);
+        place = ByteArray(Receive(count));
+    });
+}
+
+HRESULT SocketSession::ReadString(int32_t count, BSTR* text) {
+    return Exchange([&] {
+        BSTR& place = Place(text);
+        place = Bstr(Receive(count)).Detach();
+    });
+}
+
+HRESULT SocketSession::Write(SAFEARRAY* bytes, int32_t count, int32_t* written) {
+    return Exchange([&] {
+        int32_t& place = Place(written);
+        const std::string_view all = Bytes(bytes);
+        if (count < 0 || static_cast<size_t>(count) > all.size())
+            throw TransferError(E_INVALIDARG, "More bytes are to be written than the data holds");
+        channel_.Send(std::string(all.substr(0, static_cast<size_t>(count))), sendEnd_);
+        place = count;
+    });
+}
+
+HRESULT SocketSession::WriteString(BSTR text, int32_t* written) {
+    return Exchange([&] {
+        int32_t& place = Place(written);
+        const std::string bytes = Utf8(text);
+        channel_.Send(bytes, sendEnd_);
+        place = static_cast<int32_t>(bytes.size());
+    });
+}
+
+/// A socket has no serial poll; the common query gives the same byte.
+HRESULT SocketSession::ReadSTB(int16_t* status) {
+    return Exchange([&] {
+        int16_t& place = Place(status);
+        channel_.Send("*STB?", true);
+        const auto value = ParseInteger(channel_.Receive(100, '\n'));
+        if (!value) throw TransferError(E_FAIL, "The instrument's answer to *STB? is not a number");
+        place = static_cast<int16_t>(*value);
+    });
+}
+
+HRESULT SocketSession::AppendWrite(SAFEARRAY* bytes) {
+    return Exchange([&] { channel_.Append(Bytes(bytes)); });
+}
+
+HRESULT SocketSession::FlushWrite(VARIANT_BOOL sendEnd) {
+    return Exchange([&] { channel_.Flush(sendEnd); });
+}
+
+HRESULT SocketSession::DiscardWrite() {
+    return Exchange([&] { channel_.DropUnsent(); });
+}
+
+HRESULT SocketSession::DiscardRead() {
+    return Exchange([&] { channel_.DropAnswer(); });
+}
+
+HRESULT SocketSession::SkipToBlock() {
+    return Exchange([&] { channel_.SkipTo("#\n"); });
+}

@@ -1,6 +1,0 @@
-#pragma once
-
-#include "platform/com.h"
-
-HRESULT CreateResourceManager(const IID& iid, void** object);
-HRESULT CreateFormattedIO488(const IID& iid, void** object);
