@@ -26,8 +26,8 @@ const Attribute* FindAttribute(ViAttr id) {
 
 enum class Direction { Get, Set };
 
-/// Decides by the number alone, before the session or the instrument is touched. A type that is none asks for
-/// an attribute of a type that no attribute has.
+/// Decides by the number alone, before the session or the instrument is touched. The functions for ViSession
+/// give no `type`, since no attribute is of theirs.
 ViStatus CheckAttribute(ViSession session, const Attribute* attribute, std::optional<AttributeType> type,
                         Direction direction) {
     if (!attribute) return Refuse(session, Status(0xBFFA000C), "Attribute not recognized.");
@@ -78,6 +78,8 @@ ViStatus SetAttribute(ViSession session, ViConstString selector, ViAttr id, Attr
 }  // namespace mervon::capi
 
 using namespace mervon::capi;
+using mervon::Bstr;
+using mervon::Variant;
 
 ViStatus Mvr_GetAttributeViInt32(ViSession vi, ViConstString selector, ViAttr id, ViInt32* value) {
     return GetAttribute(vi, selector, id, AttributeType::Int32,
@@ -110,9 +112,9 @@ ViStatus Mvr_SetAttributeViBoolean(ViSession vi, ViConstString selector, ViAttr 
 ViStatus Mvr_GetAttributeViString(ViSession vi, ViConstString selector, ViAttr id, ViInt32 bufferSize,
                                   ViChar value[]) {
     if (id == MVR_ATTR_SPECIFIC_DRIVER_PREFIX)
-        return CopyText(mervon::ThisDeliverable().iviCPrefix, bufferSize, value);
+        return mervon::CopyText(mervon::ThisDeliverable().iviCPrefix, bufferSize, value);
     return GetAttribute(vi, selector, id, AttributeType::String, [&](const VARIANT& read) {
-        return CopyText(Utf8(read.bstrVal).c_str(), bufferSize, value);
+        return mervon::CopyText(mervon::Utf8(read.bstrVal).c_str(), bufferSize, value);
     });
 }
 

@@ -6,6 +6,7 @@
 
 // The instrument's functions that are more than one member with its arguments in their order.
 
+using namespace mervon;
 using namespace mervon::capi;
 
 namespace {

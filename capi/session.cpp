@@ -107,6 +107,7 @@ ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object
 
 }  // namespace mervon::capi
 
+using namespace mervon;
 using namespace mervon::capi;
 
 ViStatus Mvr_init(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViSession* vi) {

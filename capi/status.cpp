@@ -27,8 +27,8 @@ constexpr StatusPair kCommonStatuses[] = {
     {0x80047065, 0xBFFA0065}, {0x80047066, 0xBFFA0066}, {0x80047067, 0xBFFA0067},
 };
 
-/// The errors of the IVI classes are numbered anew for C: the first and the third of the analyzer class cross
-/// over.
+/// The IVI classes number their errors differently for C. It is no slip that 0x80042001 becomes 0xBFFA2003,
+/// and 0x80042003 becomes 0xBFFA2001.
 constexpr StatusPair kHostStatuses[] = {
     {0x80044001, 0xBFFA4001}, {0x80044002, 0xBFFA4002}, {0x80044217, 0xBFFA4217}, {0x80042001, 0xBFFA2003},
     {0x80042002, 0xBFFA2002}, {0x80042003, 0xBFFA2001}, {0x00042001, 0x3FFA2001}, {0x00042002, 0x3FFA2002},

@@ -13,8 +13,11 @@
 // The drivers' interfaces as a C++ program likes them: results are returned, failures are exceptions with the
 // driver's text.
 
+using mervon::Bstr;
+using mervon::ComPtr;
+
 inline void Check(HRESULT hr) {
-    if (FAILED(hr)) throw std::runtime_error(TakeErrorText());
+    if (FAILED(hr)) throw std::runtime_error(mervon::TakeErrorText());
 }
 
 /// What a getter or a reading method gives: text as std::string, a truth value as bool, an interface as
@@ -26,14 +29,14 @@ auto Get(const ComPtr<Object>& object, HRESULT (Interface::*member)(Parameters..
     Value value{};
     Check((object.Get()->*member)(arguments..., &value));
     if constexpr (std::is_same_v<Value, BSTR>) {
-        const std::string text = Utf8(value);
+        const std::string text = mervon::Utf8(value);
         SysFreeString(value);
         return text;
     } else if constexpr (std::is_same_v<Value, VARIANT_BOOL>) {
         return value != VARIANT_FALSE;
     } else if constexpr (std::is_same_v<Value, SAFEARRAY*>) {
-        const Variant owner(VT_R8, value);
-        const auto elements = Elements<double>(value);
+        const mervon::Variant owner(VT_R8, value);
+        const auto elements = mervon::Elements<double>(value);
         return std::vector<double>(elements.begin(), elements.end());
     } else if constexpr (std::is_pointer_v<Value>) {
         return ComPtr<std::remove_pointer_t<Value>>::Attach(value);

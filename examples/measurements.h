@@ -5,8 +5,8 @@
 #include "tests/analyzer/analyzer.h"
 
 // Each sets its measurement up, runs it and prints the results.
-void MeasureEdgeEvm(const ComPtr<IMervon>& host);
-void MeasureAdjacentChannelPower(const ComPtr<IMervon>& host);
+void MeasureEdgeEvm(const mervon::ComPtr<IMervon>& host);
+void MeasureAdjacentChannelPower(const mervon::ComPtr<IMervon>& host);
 
 /// Gives the analyzer signals to measure: a burst of an EDGE base station and a W-CDMA carrier.
 void ConnectSignals(Analyzer& analyzer);

@@ -1,10 +1,9 @@
 #include "generator/lexer.h"
 
 #include <cctype>
-#include <fstream>
-#include <sstream>
 
 #include "generator/description.h"
+#include "platform/base/file.h"
 
 namespace generator {
 
@@ -99,11 +98,7 @@ private:
 }  // namespace
 
 Tokens ReadTokens(const std::string& path) {
-    std::ifstream in(path);
-    if (!in) throw Mistake{{path, 0}, "the file cannot be read"};
-    std::stringstream text;
-    text << in.rdbuf();
-    return Lexer(path, text.str()).Run();
+    return Lexer(path, mervon::ReadFile(path)).Run();
 }
 
 }  // namespace generator

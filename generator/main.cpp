@@ -8,26 +8,20 @@
 #include "generator/c_api.h"
 #include "generator/layout.h"
 #include "generator/writer.h"
+#include "platform/base/file.h"
 
 // Makes C++ and C code of the interface descriptions, which README.md in this folder explains.
 
 namespace {
 
 using namespace generator;
-
-std::string ReadFile(const std::string& path) {
-    std::ifstream in(path);
-    if (!in) throw Mistake{{path, 0}, "the file cannot be read"};
-    std::stringstream text;
-    text << in.rdbuf();
-    return text.str();
-}
+using mervon::ReadFile;
 
 /// Leaves a file alone that would not change, so that nothing is compiled again for it.
 void WriteFile(const std::filesystem::path& path, const std::string& text) {
     const std::string fitted = FitLines(text);
     std::filesystem::create_directories(path.parent_path());
-    if (std::filesystem::exists(path) && ReadFile(path.string()) == fitted) return;
+    if (std::filesystem::exists(path) && ReadFile(path) == fitted) return;
     std::ofstream out(path);
     out << fitted;
     if (!out.flush()) throw Mistake{{path.string(), 0}, "the file cannot be written"};

@@ -146,7 +146,7 @@ private:
         do result.interfaces.push_back(Word("an interface"));
         while (Accept(","));
         while (Accept("category"))
-            if (!GuidFromText(Text("the category's GUID"), result.categories.emplace_back()))
+            if (!mervon::GuidFromText(Text("the category's GUID"), result.categories.emplace_back()))
                 throw Mistake{result.place, "the category is no GUID"};
         if (!Accept("{")) return result;
         for (int32_t number = 0; !Accept("}"); ++number) {

@@ -14,11 +14,11 @@ void WriteHelp(std::ostream& out, const std::string& help, const char* indent) {
     if (!help.empty()) out << indent << "/// " << help << "\n";
 }
 
-/// Result codes are known by their digits.
+/// Values far below zero are result codes, which people know by their hexadecimal digits.
 std::string ValueText(int32_t value) {
     if (value > INT16_MIN) return std::to_string(value);
-    char text[20];
-    std::snprintf(text, sizeof text, "HResult(0x%08X)", static_cast<uint32_t>(value));
+    char text[32];
+    std::snprintf(text, sizeof text, "mervon::HResult(0x%08X)", static_cast<uint32_t>(value));
     return text;
 }
 
@@ -36,7 +36,7 @@ void WriteInterface(std::ostream& out, const Resolved& module, const Interface& 
     WriteHelp(out, interface.help, "");
     out << "struct " << interface.name << " : " << (interface.base.empty() ? "IUnknown" : interface.base)
         << " {\n"
-        << "    static constexpr GUID Iid" << GuidLiteral(GuidFromName(interface.name)) << ";\n\n";
+        << "    static constexpr GUID Iid" << GuidLiteral(mervon::GuidFromName(interface.name)) << ";\n\n";
     int next = kFirstSlot;
     for (const Signature& signature : module.Signatures(interface)) {
         for (; next < signature.slot; ++next)
@@ -93,7 +93,7 @@ std::string WriteUmbrella(const Resolved& module) {
     if (module.IsOutside()) return out.str();
     out << "\n/// The class to create: CoCreateInstance(CLSID_" << module.Name() << ", ...).\n"
         << "inline constexpr CLSID CLSID_" << module.Name() << " = "
-        << GuidLiteral(GuidFromName(module.Name())) << ";\n";
+        << GuidLiteral(mervon::GuidFromName(module.Name())) << ";\n";
     return out.str();
 }
 

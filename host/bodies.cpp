@@ -7,7 +7,8 @@ namespace mervon {
 
 namespace {
 
-/// Other modes than spectrum analysis have no title.
+/// The title is a setting of the spectrum analysis mode. An instrument that does not tell its mode is not
+/// known to be in that one.
 HRESULT CheckTitleMode(Call& call) {
     std::string mode;
     call.IO().InstrQuery("INST:SEL?", &mode, 256);

@@ -12,6 +12,8 @@
 #include "mervon/owned.h"
 #include "tests/analyzer/analyzer.h"
 
+using namespace mervon;
+
 // One model of each family
 inline constexpr std::string_view kHvk = "K2359T";
 inline constexpr std::string_view kJwn = "K2319V";

@@ -16,7 +16,7 @@ enum InitializePersonalityArgs : size_t {
     kHostObject,
     kHostDriverName,
     kPersonalityName,
-    kIoLibraryName,  ///< as the original platform has it, "visa32.dll"
+    kIoLibraryName,  ///< always "visa32.dll": personalities that others write may test for it
     kReservedObject,
     kReservedLong1,
     kReservedLong2,

@@ -6,6 +6,8 @@
 #include "platform/visa/visa_classes.h"
 #include "platform/xml/xml.h"
 
+namespace mervon {
+
 ClassCreator FindBuiltInClass(const CLSID& clsid) {
     static constexpr struct {
         CLSID clsid;
@@ -22,3 +24,5 @@ ClassCreator FindBuiltInClass(const CLSID& clsid) {
         if (known.clsid == clsid) return known.create;
     return nullptr;
 }
+
+}  // namespace mervon

@@ -3,6 +3,8 @@
 #include "platform/registry/module.h"
 #include "platform/registry/registry.h"
 
+using namespace mervon;
+
 namespace {
 
 HRESULT CreateFromModule(const std::string& path, const CLSID& clsid, IUnknown* outer, const IID& iid,

@@ -6,6 +6,8 @@
 #include "mervon/error.h"
 #include "platform/registry/module.h"
 
+using namespace mervon;
+
 namespace {
 
 constexpr int kUsageError = 2;

@@ -9,6 +9,8 @@
 #include <cerrno>
 #include <system_error>
 
+namespace mervon {
+
 namespace {
 
 [[noreturn]] void Throw(const char* what, const std::filesystem::path& path) {
@@ -96,3 +98,5 @@ FileLock::FileLock(const std::filesystem::path& path)
 FileLock::~FileLock() {
     close(file_);
 }
+
+}  // namespace mervon

@@ -6,6 +6,8 @@
 
 // Whole files in and out. Failures throw std::system_error with a text that names the file and the reason.
 
+namespace mervon {
+
 std::string ReadFile(const std::filesystem::path& path);
 
 /// The old file stays whole until the new one is: also when the disk is full, the process dies, or somebody
@@ -23,3 +25,5 @@ public:
 private:
     int file_;
 };
+
+}  // namespace mervon

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <string>
 
+namespace mervon {
+
 namespace {
 
 const std::filesystem::path kForAllUsers = "/etc/mervon";
@@ -31,3 +33,5 @@ std::filesystem::path StateFile(std::string_view name) {
                            std::filesystem::exists(shared);
     return useShared ? shared : own;
 }
+
+}  // namespace mervon

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <limits>
 
+namespace mervon {
+
 namespace {
 
 constexpr char16_t kRawByte = 0xDC00;
@@ -152,3 +154,5 @@ std::vector<std::string_view> Cut(std::string_view text, std::string_view separa
     items.push_back(text);
     return items;
 }
+
+}  // namespace mervon

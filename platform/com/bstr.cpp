@@ -6,7 +6,8 @@
 
 namespace {
 
-/// Stands right before the text, as clients of the original platform expect it.
+/// Stands right before the text, so that a BSTR is a plain pointer to its characters and still knows its
+/// length.
 struct Header {
     uint32_t unused;
     uint32_t bytes;

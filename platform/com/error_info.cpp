@@ -1,6 +1,8 @@
 #include "mervon/error.h"
 #include "mervon/object.h"
 
+using namespace mervon;
+
 namespace {
 
 HRESULT Store(Bstr& place, const char16_t* text) {
@@ -71,7 +73,7 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
     return *info ? S_OK : S_FALSE;
 }
 
-HRESULT Fail(HRESULT code, std::string_view description) noexcept try {
+HRESULT mervon::Fail(HRESULT code, std::string_view description) noexcept try {
     ComPtr<ICreateErrorInfo> info;
     if (FAILED(CreateErrorInfo(info.Out()))) return code;
     info->SetDescription(Bstr(description).Get());
@@ -81,7 +83,7 @@ HRESULT Fail(HRESULT code, std::string_view description) noexcept try {
     return code;
 }
 
-std::string TakeErrorText() {
+std::string mervon::TakeErrorText() {
     ComPtr<IErrorInfo> info;
     Bstr description;
     if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());

@@ -4,6 +4,8 @@
 
 #include "mervon/text.h"
 
+namespace mervon {
+
 namespace {
 
 constexpr std::string_view kForm = "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}";
@@ -43,3 +45,5 @@ bool GuidFromText(std::string_view text, GUID& guid) {
     guid = FromBytes(bytes);
     return true;
 }
+
+}  // namespace mervon

@@ -6,6 +6,8 @@
 
 #include "mervon/com.h"
 
+using namespace mervon;
+
 struct SAFEARRAY {
     VARTYPE type = VT_EMPTY;
     size_t elementSize = 0;
@@ -13,7 +15,7 @@ struct SAFEARRAY {
     std::vector<std::byte> data;
 };
 
-size_t ElementSize(VARTYPE type) {
+size_t mervon::ElementSize(VARTYPE type) {
     switch (type) {
         case VT_I1:
         case VT_UI1: return 1;

@@ -7,6 +7,8 @@
 #include "mervon/owned.h"
 #include "mervon/text.h"
 
+using namespace mervon;
+
 namespace {
 
 /// Text that is a number or a truth value from its first character to its last.

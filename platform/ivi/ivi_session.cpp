@@ -10,6 +10,8 @@
 
 #include "mervon/owned.h"
 
+using namespace mervon;
+
 namespace {
 
 struct Error {
@@ -152,7 +154,7 @@ ViStatus IviSession_Unlock(ViSession session, ViBoolean* callerHasLock) {
     return VI_SUCCESS;
 }
 
-ViStatus CopyText(std::string_view text, ViInt32 bufferSize, ViChar* buffer) {
+ViStatus mervon::CopyText(std::string_view text, ViInt32 bufferSize, ViChar* buffer) {
     const auto needed = static_cast<ViInt32>(text.size() + 1);
     if (!buffer || bufferSize == 0) return needed;
     const bool fits = bufferSize < 0 || bufferSize >= needed;

@@ -35,7 +35,11 @@ ViStatus IviSession_ClearError(ViSession session);
 ViStatus IviSession_Lock(ViSession session, ViBoolean* callerHasLock);
 ViStatus IviSession_Unlock(ViSession session, ViBoolean* callerHasLock);
 
+namespace mervon {
+
 /// How text leaves the C interface. The result is 0, or the size that the whole text needs when it does not
 /// fit: then the characters that fit are copied, with a terminator. A null buffer or size 0 asks for the
 /// size; a negative size stands for a buffer that is large enough.
 ViStatus CopyText(std::string_view text, ViInt32 bufferSize, ViChar* buffer);
+
+}  // namespace mervon

@@ -5,6 +5,8 @@
 #include "mervon/object.h"
 #include "platform/registry/registry.h"
 
+namespace mervon {
+
 namespace {
 
 std::string CategoryKey(const CLSID& clsid, const CATID& category) {
@@ -76,3 +78,5 @@ public:
 HRESULT CreateCategoryManager(const IID& iid, void** object) {
     return CreateObject<CategoryManager>(iid, object);
 }
+
+}  // namespace mervon

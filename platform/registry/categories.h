@@ -7,17 +7,17 @@
 
 using CATID = GUID;
 
-inline constexpr CLSID CLSID_StdComponentCategoriesMgr = GuidFromName("StdComponentCategoriesMgr");
+inline constexpr CLSID CLSID_StdComponentCategoriesMgr = mervon::GuidFromName("StdComponentCategoriesMgr");
 
 struct IEnumGUID : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IEnumGUID");
+    static constexpr GUID Iid = mervon::GuidFromName("IEnumGUID");
 
     /// S_FALSE when fewer than `count` were left.
     virtual HRESULT Next(uint32_t count, GUID* guids, uint32_t* fetched) = 0;
 };
 
 struct ICatRegister : IUnknown {
-    static constexpr GUID Iid = GuidFromName("ICatRegister");
+    static constexpr GUID Iid = mervon::GuidFromName("ICatRegister");
 
     virtual HRESULT RegisterClassImplCategories(const CLSID& clsid, uint32_t count,
                                                 const CATID* categories) = 0;
@@ -26,7 +26,7 @@ struct ICatRegister : IUnknown {
 };
 
 struct ICatInformation : IUnknown {
-    static constexpr GUID Iid = GuidFromName("ICatInformation");
+    static constexpr GUID Iid = mervon::GuidFromName("ICatInformation");
 
     /// The classes that implement any of the categories. No class here requires a category of its client, so
     /// those that the client offers rule out none.
@@ -35,4 +35,8 @@ struct ICatInformation : IUnknown {
                                             IEnumGUID** classes) = 0;
 };
 
+namespace mervon {
+
 HRESULT CreateCategoryManager(const IID& iid, void** object);
+
+}  // namespace mervon

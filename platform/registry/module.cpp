@@ -7,6 +7,8 @@
 
 #include "mervon/error.h"
 
+namespace mervon {
+
 namespace {
 
 constexpr HRESULT kModuleNotFound = HResult(0x8007007E);
@@ -64,3 +66,5 @@ HRESULT Module::Unregister() const {
     const HRESULT hr = Find("DllUnregisterServer", unregisterServer);
     return FAILED(hr) ? hr : unregisterServer();
 }
+
+}  // namespace mervon

@@ -4,6 +4,8 @@
 
 #include "mervon/com.h"
 
+namespace mervon {
+
 /// A file that holds COM classes.
 class Module {
 public:
@@ -22,3 +24,5 @@ private:
     std::string path_;
     void* handle_ = nullptr;
 };
+
+}  // namespace mervon

@@ -8,6 +8,8 @@
 #include "platform/base/file.h"
 #include "platform/base/state.h"
 
+namespace mervon {
+
 namespace {
 
 // A line is `KEY = TEXT`, `KEY [NAME] = TEXT`, or `KEY` for a key without values. What would be mistaken for
@@ -190,3 +192,5 @@ HRESULT ChangeRegistry(const std::function<void(Registry&)>& change) {
         return S_OK;
     });
 }
+
+}  // namespace mervon

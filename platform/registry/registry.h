@@ -13,6 +13,8 @@
 // HKEY_CLASSES_ROOT or HKEY_LOCAL_MACHINE; values are text, and the one without a name is the key's default.
 // Everything is kept in one readable file, `registry` in the state directory.
 
+namespace mervon {
+
 class Registry {
 public:
     void CreateKey(std::string_view key);
@@ -47,3 +49,5 @@ HRESULT ChangeRegistry(const std::function<void(Registry&)>& change);
 /// Every class has a key of its own right below this one.
 inline constexpr std::string_view kClassesKey = "HKEY_CLASSES_ROOT\\CLSID";
 std::string ClassKey(const CLSID& clsid);
+
+}  // namespace mervon

@@ -14,6 +14,8 @@
 #include "platform/base/state.h"
 #include "platform/xml/xml_file.h"
 
+namespace mervon {
+
 namespace {
 
 // ---- The form of the file -----------------------------------------------------------------------------
@@ -475,3 +477,5 @@ HRESULT AddSoftwareModules(std::span<const SoftwareModuleEntry> modules) {
         return S_OK;
     });
 }
+
+}  // namespace mervon

@@ -32,7 +32,7 @@
 // APIReference.
 
 struct IIviDataComponent : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviDataComponent");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviDataComponent");
 
     virtual HRESULT get_Name(BSTR* name) = 0;
     /// The element's name in the file: "String", "Integer", ...
@@ -40,25 +40,25 @@ struct IIviDataComponent : IUnknown {
 };
 
 struct IIviString : IIviDataComponent {
-    static constexpr GUID Iid = GuidFromName("IIviString");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviString");
 
     virtual HRESULT get_Value(BSTR* value) = 0;
 };
 
 struct IIviInteger : IIviDataComponent {
-    static constexpr GUID Iid = GuidFromName("IIviInteger");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviInteger");
 
     virtual HRESULT get_Value(int32_t* value) = 0;
 };
 
 struct IIviReal : IIviDataComponent {
-    static constexpr GUID Iid = GuidFromName("IIviReal");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviReal");
 
     virtual HRESULT get_Value(double* value) = 0;
 };
 
 struct IIviBoolean : IIviDataComponent {
-    static constexpr GUID Iid = GuidFromName("IIviBoolean");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviBoolean");
 
     virtual HRESULT get_Value(VARIANT_BOOL* value) = 0;
 };
@@ -72,34 +72,34 @@ struct IIviCollection : IUnknown {
 };
 
 struct IIviDataComponentCollection : IIviCollection<IIviDataComponent> {
-    static constexpr GUID Iid = GuidFromName("IIviDataComponentCollection");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviDataComponentCollection");
 };
 
 struct IIviStructure : IIviDataComponent {
-    static constexpr GUID Iid = GuidFromName("IIviStructure");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviStructure");
 
     virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
 };
 
 struct IIviSoftwareModule : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviSoftwareModule");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviSoftwareModule");
 
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
 };
 
 struct IIviSoftwareModuleCollection : IIviCollection<IIviSoftwareModule> {
-    static constexpr GUID Iid = GuidFromName("IIviSoftwareModuleCollection");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviSoftwareModuleCollection");
 };
 
 struct IIviHardwareAsset : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviHardwareAsset");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviHardwareAsset");
 
     virtual HRESULT get_IOResourceDescriptor(BSTR* descriptor) = 0;
 };
 
 struct IIviVirtualRange : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviVirtualRange");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviVirtualRange");
 
     virtual HRESULT get_Min(int32_t* min) = 0;
     virtual HRESULT get_Max(int32_t* max) = 0;
@@ -107,11 +107,11 @@ struct IIviVirtualRange : IUnknown {
 };
 
 struct IIviVirtualRangeCollection : IIviCollection<IIviVirtualRange> {
-    static constexpr GUID Iid = GuidFromName("IIviVirtualRangeCollection");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviVirtualRangeCollection");
 };
 
 struct IIviVirtualName : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviVirtualName");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviVirtualName");
 
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_MapTo(BSTR* physicalName) = 0;
@@ -119,11 +119,11 @@ struct IIviVirtualName : IUnknown {
 };
 
 struct IIviVirtualNameCollection : IIviCollection<IIviVirtualName> {
-    static constexpr GUID Iid = GuidFromName("IIviVirtualNameCollection");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviVirtualNameCollection");
 };
 
 struct IIviDriverSession : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviDriverSession");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviDriverSession");
 
     /// S_OK and null when the session names no asset.
     virtual HRESULT get_HardwareAsset(IIviHardwareAsset** asset) = 0;
@@ -139,10 +139,10 @@ struct IIviDriverSession : IUnknown {
 };
 
 /// Deserialize's result when there is no store file, which is no fault of the file.
-inline constexpr HRESULT IVI_E_STORE_NOT_FOUND = HResult(0x80070002);
+inline constexpr HRESULT IVI_E_STORE_NOT_FOUND = mervon::HResult(0x80070002);
 
 struct IIviConfigStore : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IIviConfigStore");
+    static constexpr GUID Iid = mervon::GuidFromName("IIviConfigStore");
 
     /// A store file for this process alone; empty unless the process has set one.
     virtual HRESULT get_ProcessDefaultLocation(BSTR* path) = 0;
@@ -157,7 +157,9 @@ struct IIviConfigStore : IUnknown {
     virtual HRESULT get_SoftwareModules(IIviSoftwareModuleCollection** modules) = 0;
 };
 
-inline constexpr CLSID CLSID_IviConfigStore = GuidFromName("IviConfigStore");
+inline constexpr CLSID CLSID_IviConfigStore = mervon::GuidFromName("IviConfigStore");
+
+namespace mervon {
 
 HRESULT CreateConfigStore(const IID& iid, void** object);
 
@@ -171,3 +173,5 @@ struct SoftwareModuleEntry {
 /// none. What the file holds already stays as it is; a file with a fault is left alone and reported as by
 /// Deserialize.
 HRESULT AddSoftwareModules(std::span<const SoftwareModuleEntry> modules);
+
+}  // namespace mervon

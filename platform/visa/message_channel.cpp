@@ -2,6 +2,8 @@
 
 #include "platform/visa/transfer_error.h"
 
+namespace mervon {
+
 namespace {
 
 /// Whether a message asks for an answer; question marks in quotes and in block data do not count.
@@ -105,3 +107,5 @@ void MessageChannel::Disconnect() {
     pending_ = Pending::Nothing;
     midMessage_ = false;
 }
+
+}  // namespace mervon

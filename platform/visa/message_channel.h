@@ -7,6 +7,8 @@
 
 #include "platform/visa/tcp_socket.h"
 
+namespace mervon {
+
 /// Messages to an instrument and its answers over a socket, which knows only bytes: a line feed ends a
 /// message.
 ///
@@ -58,3 +60,5 @@ private:
     Pending pending_ = Pending::Nothing;
     bool midMessage_ = false;
 };
+
+}  // namespace mervon

@@ -16,6 +16,8 @@
 #include "mervon/visa.h"
 #include "platform/visa/transfer_error.h"
 
+namespace mervon {
+
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -145,3 +147,5 @@ bool TcpSocket::TakeInterrupt() {
     eventfd_t count;
     return eventfd_read(wake_, &count) == 0;
 }
+
+}  // namespace mervon

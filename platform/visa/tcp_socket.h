@@ -3,6 +3,10 @@
 #include <string>
 #include <string_view>
 
+struct addrinfo;
+
+namespace mervon {
+
 /// A TCP connection. Time-outs are milliseconds in which nothing moves; a negative one waits for ever. One
 /// thread uses it at a time, but any thread can interrupt the one that waits.
 class TcpSocket {
@@ -30,10 +34,12 @@ public:
 private:
     enum class Arrival { Bytes, Nothing, End };
 
-    void ConnectTo(const struct addrinfo& address, int timeout);
+    void ConnectTo(const addrinfo& address, int timeout);
     void WaitFor(short event, int timeout);
     Arrival TryReceive(std::string& buffer);
 
     int socket_ = -1;
     int wake_;
 };
+
+}  // namespace mervon

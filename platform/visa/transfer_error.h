@@ -5,6 +5,8 @@
 
 #include "mervon/error.h"
 
+namespace mervon {
+
 /// A transfer that failed, with the text that its error object will carry.
 class TransferError : public std::runtime_error {
 public:
@@ -36,3 +38,5 @@ HRESULT RunTransfer(Body&& body) {
         }
     });
 }
+
+}  // namespace mervon

@@ -2,5 +2,9 @@
 
 #include "mervon/com.h"
 
+namespace mervon {
+
 HRESULT CreateResourceManager(const IID& iid, void** object);
 HRESULT CreateFormattedIO488(const IID& iid, void** object);
+
+}  // namespace mervon

@@ -8,6 +8,8 @@
 #include "mervon/text.h"
 #include "platform/visa/transfer_error.h"
 
+namespace mervon {
+
 namespace {
 
 /// The array that a variant holds or refers to, with the type of its elements as the array itself knows it.
@@ -128,3 +130,5 @@ Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEnd
     TurnBytes(bytes, elementSize, bigEndian);
     return values;
 }
+
+}  // namespace mervon

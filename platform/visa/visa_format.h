@@ -9,6 +9,8 @@
 
 // Lists and binary blocks as instruments write them. What cannot be written or read throws a TransferError.
 
+namespace mervon {
+
 /// The bytes as an array of VT_UI1.
 SAFEARRAY* ByteArray(std::string_view bytes);
 
@@ -27,3 +29,5 @@ std::string BlockText(const VARIANT& values, bool bigEndian);
 
 /// The data of a block, without its header, as an array.
 Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEndian);
+
+}  // namespace mervon

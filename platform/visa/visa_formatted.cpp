@@ -9,6 +9,8 @@
 #include "platform/visa/visa_classes.h"
 #include "platform/visa/visa_format.h"
 
+namespace mervon {
+
 namespace {
 
 void Check(HRESULT hr) {
@@ -176,3 +178,5 @@ private:
 HRESULT CreateFormattedIO488(const IID& iid, void** object) {
     return CreateObject<FormattedIO488>(iid, object);
 }
+
+}  // namespace mervon

@@ -8,6 +8,8 @@
 #include "platform/visa/visa_classes.h"
 #include "platform/visa/visa_session.h"
 
+namespace mervon {
+
 namespace {
 
 constexpr int kConnectTimeout = 2000;
@@ -57,3 +59,5 @@ public:
 HRESULT CreateResourceManager(const IID& iid, void** object) {
     return CreateObject<ResourceManager>(iid, object);
 }
+
+}  // namespace mervon

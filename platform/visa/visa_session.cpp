@@ -5,6 +5,8 @@
 #include "platform/visa/transfer_error.h"
 #include "platform/visa/visa_format.h"
 
+namespace mervon {
+
 namespace {
 
 constexpr char kClosed[] = "The instrument session is closed";
@@ -188,3 +190,5 @@ HRESULT SocketSession::DiscardRead() {
 HRESULT SocketSession::SkipToBlock() {
     return Exchange([&] { channel_.SkipTo("#\n"); });
 }
+
+}  // namespace mervon

@@ -9,6 +9,8 @@
 #include "mervon/visa.h"
 #include "platform/visa/message_channel.h"
 
+namespace mervon {
+
 /// The instrument session over a TCP socket.
 class SocketSession final : public ComObject<IMessage, IVisaSession, IMessageBuffers> {
 public:
@@ -57,3 +59,5 @@ private:
     bool terminatorEnabled_ = true;
     bool sendEnd_ = true;
 };
+
+}  // namespace mervon

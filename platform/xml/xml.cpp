@@ -7,6 +7,8 @@
 #include "platform/base/file.h"
 #include "platform/xml/xml_file.h"
 
+namespace mervon {
+
 namespace {
 
 /// The text without what XML forbids in any form: control characters, halves of surrogate pairs (an
@@ -145,3 +147,5 @@ private:
 HRESULT CreateXmlDocument(const IID& iid, void** object) {
     return CreateObject<Document>(iid, object);
 }
+
+}  // namespace mervon

@@ -12,7 +12,7 @@
 struct IXMLDOMDocument2;
 
 struct IXMLDOMElement : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IXMLDOMElement");
+    static constexpr GUID Iid = mervon::GuidFromName("IXMLDOMElement");
 
     virtual HRESULT get_ownerDocument(IXMLDOMDocument2** document) = 0;
     /// Any text may be written: characters that XML forbids become U+FFFD.
@@ -22,7 +22,7 @@ struct IXMLDOMElement : IUnknown {
 };
 
 struct IXMLDOMDocument2 : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IXMLDOMDocument2");
+    static constexpr GUID Iid = mervon::GuidFromName("IXMLDOMDocument2");
 
     /// Replaces the content by the file's. A file that is not well-formed gives E_FAIL and an error object
     /// that names the file and the line; the document then keeps what it held.
@@ -39,6 +39,10 @@ struct IXMLDOMDocument2 : IUnknown {
 };
 
 /// Creates an empty document.
-inline constexpr CLSID CLSID_DOMDocument40 = GuidFromName("DOMDocument40");
+inline constexpr CLSID CLSID_DOMDocument40 = mervon::GuidFromName("DOMDocument40");
+
+namespace mervon {
 
 HRESULT CreateXmlDocument(const IID& iid, void** object);
+
+}  // namespace mervon

@@ -6,6 +6,8 @@
 #include "mervon/text.h"
 #include "platform/base/file.h"
 
+namespace mervon {
+
 namespace {
 
 struct TextWriter final : pugi::xml_writer {
@@ -56,3 +58,5 @@ std::string XmlText(pugi::xml_node first) {
         node.print(writer, "    ", pugi::format_default, pugi::encoding_utf8);
     return std::move(writer.text);
 }
+
+}  // namespace mervon

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+namespace mervon {
+
 /// An XML file in memory. It keeps all that the file held, comments and blanks included, so that writing it
 /// again loses nothing. Document type definitions are refused: no file here needs one, and they are a way to
 /// do harm.
@@ -13,7 +15,6 @@ public:
     /// Throws std::runtime_error with a text that names the file, and the line where it is at fault.
     explicit XmlFile(const std::filesystem::path& path);
 
-    const std::filesystem::path& Path() const { return path_; }
     pugi::xml_document& Document() { return document_; }
     const pugi::xml_document& Document() const { return document_; }
 
@@ -30,3 +31,5 @@ private:
 
 /// `first` and the nodes after it as the text of a file.
 std::string XmlText(pugi::xml_node first);
+
+}  // namespace mervon

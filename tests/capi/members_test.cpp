@@ -8,6 +8,8 @@
 #include "mervon/wcdma.h"
 #include "tests/capi/status.h"
 
+using namespace mervon;
+
 namespace {
 
 using Offsets = IMervonWCDMAMultiCarrierPowerOffsetLists;

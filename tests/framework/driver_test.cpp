@@ -13,8 +13,6 @@
 
 namespace {
 
-using mervon::IIviDriverImpl;
-
 /// What a client learns of a failed call: "80047060 Mervon: Unknown resource."
 std::string Failure(HRESULT hr) {
     return HexText(static_cast<uint32_t>(hr), 8) + " " + TakeErrorText();

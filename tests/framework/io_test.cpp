@@ -15,7 +15,6 @@
 #include "tests/fresh_home.h"
 
 using namespace std::chrono_literals;
-using mervon::CDriverIOManager;
 using testing::ElementsAre;
 using testing::StartsWith;
 

@@ -5,9 +5,11 @@
 
 #include "framework/driver/driver.h"
 
+using namespace mervon;
+
 /// The smallest driver there is: the framework's own members, three models of two families, no repeated
 /// capabilities. Link test_driver.cpp to get it as the program's deliverable.
-class TestDriver : public mervon::CDriver {
+class TestDriver : public CDriver {
 public:
     static ComPtr<TestDriver> Create() { return ComPtr<TestDriver>::Attach(new TestDriver); }
 

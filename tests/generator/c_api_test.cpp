@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+using namespace mervon;
+
 namespace {
 
 using namespace generator;

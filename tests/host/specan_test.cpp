@@ -9,7 +9,6 @@
 
 namespace {
 
-using mervon::Imitation;
 using Calls = std::vector<std::string>;
 
 constexpr HRESULT kFailure = HResult(0x80041234);

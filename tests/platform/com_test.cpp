@@ -8,6 +8,8 @@
 #include "mervon/error.h"
 #include "mervon/object.h"
 
+using namespace mervon;
+
 namespace {
 
 struct ICounted : IUnknown {

@@ -8,6 +8,8 @@
 
 #include "mervon/object.h"
 
+using namespace mervon;
+
 namespace {
 
 struct Driver final : ComObject<IUnknown> {

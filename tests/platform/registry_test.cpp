@@ -15,6 +15,8 @@
 #include "tests/fresh_home.h"
 #include "tests/platform/test_module.h"
 
+using namespace mervon;
+
 namespace {
 
 class RegistryTest : public testing::Test {

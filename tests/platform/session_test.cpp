@@ -12,6 +12,8 @@
 #include "tests/analyzer/analyzer.h"
 #include "tests/fresh_home.h"
 
+using namespace mervon;
+
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -10,6 +10,8 @@
 #include "platform/base/file.h"
 #include "tests/fresh_home.h"
 
+using namespace mervon;
+
 namespace {
 
 /// What a getter gives: text, an object or a plain value.

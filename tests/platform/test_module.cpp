@@ -3,7 +3,7 @@
 
 #include <dlfcn.h>
 
-#include "platform/activation/classes.h"
+#include "mervon/object.h"
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 

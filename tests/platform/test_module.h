@@ -5,6 +5,8 @@
 #include "platform/registry/categories.h"
 #include "platform/registry/registry.h"
 
+using namespace mervon;
+
 /// What the test modules' class offers.
 struct ITestObject : IUnknown {
     static constexpr GUID Iid = GuidFromName("ITestObject");

@@ -4,6 +4,8 @@
 
 #include <clocale>
 
+using namespace mervon;
+
 TEST(Text, EveryByteSequenceSurvivesTheWayThroughUtf16) {
     std::string every;
     for (int byte = 0; byte < 256; ++byte) every += static_cast<char>(byte);

@@ -9,6 +9,8 @@
 #include "platform/base/file.h"
 #include "tests/fresh_home.h"
 
+using namespace mervon;
+
 namespace {
 
 ComPtr<IXMLDOMDocument2> NewDocument() {

@@ -5,8 +5,8 @@
 #include "mervon/guid.h"
 
 // The part of the component model that the drivers are written against: interfaces, class factories,
-// late-bound calls, error objects, strings, variants and arrays. Types keep the sizes of the original
-// platform: a long has 32 bits, a character 16, a boolean 16.
+// late-bound calls, error objects, strings, variants and arrays. Sizes are part of the binary interface
+// between modules: a long has 32 bits, a character 16, a boolean 16.
 
 using HRESULT = int32_t;
 using BSTR = char16_t*;
@@ -16,13 +16,20 @@ using DISPID = int32_t;
 
 inline constexpr VARIANT_BOOL VARIANT_TRUE = -1;
 inline constexpr VARIANT_BOOL VARIANT_FALSE = 0;
+
+namespace mervon {
+
 constexpr VARIANT_BOOL VariantBool(bool value) {
     return value ? VARIANT_TRUE : VARIANT_FALSE;
 }
-
 constexpr HRESULT HResult(uint32_t code) {
     return static_cast<HRESULT>(code);
 }
+/// Bytes that a value of this type takes; 0 when arrays cannot hold it.
+size_t ElementSize(VARTYPE type);
+
+}  // namespace mervon
+
 constexpr bool SUCCEEDED(HRESULT hr) {
     return hr >= 0;
 }
@@ -32,33 +39,33 @@ constexpr bool FAILED(HRESULT hr) {
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;
-inline constexpr HRESULT E_NOTIMPL = HResult(0x80004001);
-inline constexpr HRESULT E_NOINTERFACE = HResult(0x80004002);
-inline constexpr HRESULT E_POINTER = HResult(0x80004003);
-inline constexpr HRESULT E_FAIL = HResult(0x80004005);
-inline constexpr HRESULT E_UNEXPECTED = HResult(0x8000FFFF);
-inline constexpr HRESULT E_OUTOFMEMORY = HResult(0x8007000E);
-inline constexpr HRESULT E_INVALIDARG = HResult(0x80070057);
-inline constexpr HRESULT CLASS_E_NOAGGREGATION = HResult(0x80040110);
-inline constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = HResult(0x80040111);
-inline constexpr HRESULT REGDB_E_CLASSNOTREG = HResult(0x80040154);
-inline constexpr HRESULT RPC_E_CHANGED_MODE = HResult(0x80010106);
-inline constexpr HRESULT DISP_E_UNKNOWNINTERFACE = HResult(0x80020001);
-inline constexpr HRESULT DISP_E_MEMBERNOTFOUND = HResult(0x80020003);
-inline constexpr HRESULT DISP_E_TYPEMISMATCH = HResult(0x80020005);
-inline constexpr HRESULT DISP_E_UNKNOWNNAME = HResult(0x80020006);
-inline constexpr HRESULT DISP_E_EXCEPTION = HResult(0x80020009);
-inline constexpr HRESULT DISP_E_OVERFLOW = HResult(0x8002000A);
-inline constexpr HRESULT DISP_E_BADINDEX = HResult(0x8002000B);
-inline constexpr HRESULT DISP_E_BADPARAMCOUNT = HResult(0x8002000E);
-inline constexpr HRESULT TYPE_E_ELEMENTNOTFOUND = HResult(0x8002802B);
+inline constexpr HRESULT E_NOTIMPL = mervon::HResult(0x80004001);
+inline constexpr HRESULT E_NOINTERFACE = mervon::HResult(0x80004002);
+inline constexpr HRESULT E_POINTER = mervon::HResult(0x80004003);
+inline constexpr HRESULT E_FAIL = mervon::HResult(0x80004005);
+inline constexpr HRESULT E_UNEXPECTED = mervon::HResult(0x8000FFFF);
+inline constexpr HRESULT E_OUTOFMEMORY = mervon::HResult(0x8007000E);
+inline constexpr HRESULT E_INVALIDARG = mervon::HResult(0x80070057);
+inline constexpr HRESULT CLASS_E_NOAGGREGATION = mervon::HResult(0x80040110);
+inline constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = mervon::HResult(0x80040111);
+inline constexpr HRESULT REGDB_E_CLASSNOTREG = mervon::HResult(0x80040154);
+inline constexpr HRESULT RPC_E_CHANGED_MODE = mervon::HResult(0x80010106);
+inline constexpr HRESULT DISP_E_UNKNOWNINTERFACE = mervon::HResult(0x80020001);
+inline constexpr HRESULT DISP_E_MEMBERNOTFOUND = mervon::HResult(0x80020003);
+inline constexpr HRESULT DISP_E_TYPEMISMATCH = mervon::HResult(0x80020005);
+inline constexpr HRESULT DISP_E_UNKNOWNNAME = mervon::HResult(0x80020006);
+inline constexpr HRESULT DISP_E_EXCEPTION = mervon::HResult(0x80020009);
+inline constexpr HRESULT DISP_E_OVERFLOW = mervon::HResult(0x8002000A);
+inline constexpr HRESULT DISP_E_BADINDEX = mervon::HResult(0x8002000B);
+inline constexpr HRESULT DISP_E_BADPARAMCOUNT = mervon::HResult(0x8002000E);
+inline constexpr HRESULT TYPE_E_ELEMENTNOTFOUND = mervon::HResult(0x8002802B);
 
 // ---- Interfaces -------------------------------------------------------------------------------------
 // An interface carries its own identifier as `Iid`. It has no virtual destructor and no overloads: foreign
 // modules call by position in the table.
 
 struct IUnknown {
-    static constexpr GUID Iid = GuidFromName("IUnknown");
+    static constexpr GUID Iid = mervon::GuidFromName("IUnknown");
 
     virtual HRESULT QueryInterface(const IID& iid, void** object) = 0;
     virtual uint32_t AddRef() = 0;
@@ -69,7 +76,7 @@ protected:
 };
 
 struct IClassFactory : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IClassFactory");
+    static constexpr GUID Iid = mervon::GuidFromName("IClassFactory");
 
     virtual HRESULT CreateInstance(IUnknown* outer, const IID& iid, void** object) = 0;
     virtual HRESULT LockServer(int32_t lock) = 0;
@@ -104,7 +111,7 @@ inline constexpr int32_t MEMBERID_NIL = -1;
 
 /// Describes a class by its name, its identifier and its interfaces, and an interface by the first two.
 struct ITypeInfo : IUnknown {
-    static constexpr GUID Iid = GuidFromName("ITypeInfo");
+    static constexpr GUID Iid = mervon::GuidFromName("ITypeInfo");
 
     virtual HRESULT GetTypeAttr(TYPEATTR** attributes) = 0;
     virtual void ReleaseTypeAttr(TYPEATTR* attributes) = 0;
@@ -117,20 +124,20 @@ struct ITypeInfo : IUnknown {
 };
 
 struct IProvideClassInfo : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IProvideClassInfo");
+    static constexpr GUID Iid = mervon::GuidFromName("IProvideClassInfo");
 
     virtual HRESULT GetClassInfo(ITypeInfo** info) = 0;
 };
 
 struct IProvideClassInfo2 : IProvideClassInfo {
-    static constexpr GUID Iid = GuidFromName("IProvideClassInfo2");
+    static constexpr GUID Iid = mervon::GuidFromName("IProvideClassInfo2");
 
     /// The interface through which the object raises events.
     virtual HRESULT GetGUID(uint32_t kind, GUID* guid) = 0;
 };
 
 struct IDispatch : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IDispatch");
+    static constexpr GUID Iid = mervon::GuidFromName("IDispatch");
 
     virtual HRESULT GetTypeInfoCount(uint32_t* count) = 0;
     virtual HRESULT GetTypeInfo(uint32_t index, uint32_t locale, ITypeInfo** info) = 0;
@@ -141,13 +148,13 @@ struct IDispatch : IUnknown {
 };
 
 struct ISupportErrorInfo : IUnknown {
-    static constexpr GUID Iid = GuidFromName("ISupportErrorInfo");
+    static constexpr GUID Iid = mervon::GuidFromName("ISupportErrorInfo");
 
     virtual HRESULT InterfaceSupportsErrorInfo(const IID& iid) = 0;
 };
 
 struct IErrorInfo : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IErrorInfo");
+    static constexpr GUID Iid = mervon::GuidFromName("IErrorInfo");
 
     virtual HRESULT GetGUID(GUID* guid) = 0;
     virtual HRESULT GetSource(BSTR* source) = 0;
@@ -157,7 +164,7 @@ struct IErrorInfo : IUnknown {
 };
 
 struct ICreateErrorInfo : IUnknown {
-    static constexpr GUID Iid = GuidFromName("ICreateErrorInfo");
+    static constexpr GUID Iid = mervon::GuidFromName("ICreateErrorInfo");
 
     virtual HRESULT SetGUID(const GUID& guid) = 0;
     virtual HRESULT SetSource(const char16_t* source) = 0;
@@ -264,8 +271,6 @@ struct SAFEARRAYBOUND {
 };
 
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);
-/// Bytes that a value of this type takes; 0 when arrays cannot hold it.
-size_t ElementSize(VARTYPE type);
 SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lowerBound, uint32_t count);
 HRESULT SafeArrayDestroy(SAFEARRAY* array);
 HRESULT SafeArrayCopy(SAFEARRAY* source, SAFEARRAY** copy);

@@ -7,6 +7,8 @@
 
 #include "mervon/owned.h"
 
+namespace mervon {
+
 /// Makes `description` the calling thread's pending error object and returns `code`. The drivers put the text
 /// into a sentence of their own: write it without a final full stop.
 HRESULT Fail(HRESULT code, std::string_view description) noexcept;
@@ -36,3 +38,5 @@ HRESULT Guarded(Body&& body) noexcept {
         return Fail(E_FAIL, error.what());
     }
 }
+
+}  // namespace mervon

@@ -21,6 +21,8 @@ using CLSID = GUID;
 
 inline constexpr GUID GUID_NULL{};
 
+namespace mervon {
+
 namespace guid_detail {
 
 constexpr uint32_t RotateLeft(uint32_t value, int bits) {
@@ -92,3 +94,5 @@ std::string GuidToText(const GUID& guid);
 
 /// Reads the form above; anything else gives false and leaves `guid` alone.
 bool GuidFromText(std::string_view text, GUID& guid);
+
+}  // namespace mervon

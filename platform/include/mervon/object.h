@@ -8,6 +8,8 @@
 #include "mervon/error.h"
 #include "mervon/owned.h"
 
+namespace mervon {
+
 /// Reference count and interface lookup of a COM object:
 ///
 ///     class Session final : public ComObject<IMessage, IVisaSession> { ... };
@@ -85,3 +87,5 @@ template <class Object>
 HRESULT CreateObject(const IID& iid, void** object) {
     return Guarded([&] { return MakeComObject<Object>()->QueryInterface(iid, object); });
 }
+
+}  // namespace mervon

@@ -10,6 +10,8 @@
 #include "mervon/com.h"
 #include "mervon/text.h"
 
+namespace mervon {
+
 /// Owns one reference to a COM object.
 template <class T>
 class ComPtr {
@@ -193,3 +195,5 @@ inline std::optional<Variant> ElementAt(SAFEARRAY* array, int32_t index) {
     if (FAILED(SafeArrayGetElement(array, &index, place))) return std::nullopt;
     return Variant::Attach(element);
 }
+
+}  // namespace mervon

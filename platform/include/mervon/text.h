@@ -8,6 +8,8 @@
 
 // Text and number forms that never follow the process's locale.
 
+namespace mervon {
+
 /// Bytes that are not UTF-8 are carried as U+DC80 to U+DCFF and come back unchanged from ToUtf8, because an
 /// instrument's reply may hold any byte.
 std::u16string ToUtf16(std::string_view utf8);
@@ -34,3 +36,5 @@ std::string_view Trim(std::string_view text);
 
 /// The parts between the separators; none for an empty text.
 std::vector<std::string_view> Cut(std::string_view text, std::string_view separator);
+
+}  // namespace mervon

@@ -8,8 +8,8 @@
 // The instrument session as the drivers see it. One transport is built in, a TCP socket
 // ("TCPIP::host::port::SOCKET"); a site registers a resource-manager class of its own for others.
 
-inline constexpr HRESULT VISA_E_TIMEOUT = HResult(0x80040015);
-inline constexpr HRESULT VISA_E_NOT_SUPPORTED = HResult(0x80040067);
+inline constexpr HRESULT VISA_E_TIMEOUT = mervon::HResult(0x80040015);
+inline constexpr HRESULT VISA_E_NOT_SUPPORTED = mervon::HResult(0x80040067);
 
 enum VisaInterfaceType : int16_t {
     VISA_INTERFACE_GPIB = 1,
@@ -30,7 +30,7 @@ enum VisaElementType : int32_t {
 };
 
 struct IVisaSession : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IVisaSession");
+    static constexpr GUID Iid = mervon::GuidFromName("IVisaSession");
 
     /// Milliseconds of silence after which a transfer gives up; -1 waits for ever.
     virtual HRESULT get_Timeout(int32_t* milliseconds) = 0;
@@ -45,7 +45,7 @@ struct IVisaSession : IUnknown {
 };
 
 struct IMessage : IVisaSession {
-    static constexpr GUID Iid = GuidFromName("IMessage");
+    static constexpr GUID Iid = mervon::GuidFromName("IMessage");
 
     virtual HRESULT Read(int32_t count, SAFEARRAY** bytes) = 0;
     /// At most `count` characters, up to and including the termination character.
@@ -62,21 +62,8 @@ struct IMessage : IVisaSession {
     virtual HRESULT put_SendEndEnabled(VARIANT_BOOL enabled) = 0;
 };
 
-/// What the formatted I/O needs of a session besides IMessage.
-struct IMessageBuffers : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IMessageBuffers");
-
-    /// Adds to the message that FlushWrite sends. Clear of IMessage drops it.
-    virtual HRESULT AppendWrite(SAFEARRAY* bytes) = 0;
-    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
-    virtual HRESULT DiscardWrite() = 0;
-    virtual HRESULT DiscardRead() = 0;
-    /// Drops what the answer has before its next "#", or before its end when it has none.
-    virtual HRESULT SkipToBlock() = 0;
-};
-
 struct IFormattedIO488 : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IFormattedIO488");
+    static constexpr GUID Iid = mervon::GuidFromName("IFormattedIO488");
 
     virtual HRESULT get_IO(IMessage** session) = 0;
     virtual HRESULT putref_IO(IMessage* session) = 0;
@@ -102,21 +89,21 @@ struct IFormattedIO488 : IUnknown {
 };
 
 struct IResourceManager : IUnknown {
-    static constexpr GUID Iid = GuidFromName("IResourceManager");
+    static constexpr GUID Iid = mervon::GuidFromName("IResourceManager");
 
     virtual HRESULT Open(BSTR resource, int32_t accessMode, int32_t openTimeout, BSTR options,
                          IVisaSession** session) = 0;
 };
 
 struct IGpib : IVisaSession {
-    static constexpr GUID Iid = GuidFromName("IGpib");
+    static constexpr GUID Iid = mervon::GuidFromName("IGpib");
 
     virtual HRESULT ControlREN(int32_t mode) = 0;
 };
 
 /// Register access of instruments that have registers. The socket transport offers none.
 struct IRegister : IVisaSession {
-    static constexpr GUID Iid = GuidFromName("IRegister");
+    static constexpr GUID Iid = mervon::GuidFromName("IRegister");
 
     virtual HRESULT In8(int16_t space, int32_t offset, uint8_t* value) = 0;
     virtual HRESULT In16(int16_t space, int32_t offset, int16_t* value) = 0;
@@ -133,9 +120,24 @@ struct IRegister : IVisaSession {
 };
 
 // The platform library creates these classes itself, unless a site has registered its own.
-inline constexpr CLSID CLSID_GlobalResourceManager = GuidFromName("GlobalResourceManager");
-inline constexpr CLSID CLSID_ResourceManager = GuidFromName("ResourceManager");
-inline constexpr CLSID CLSID_FormattedIO488 = GuidFromName("FormattedIO488");
+inline constexpr CLSID CLSID_GlobalResourceManager = mervon::GuidFromName("GlobalResourceManager");
+inline constexpr CLSID CLSID_ResourceManager = mervon::GuidFromName("ResourceManager");
+inline constexpr CLSID CLSID_FormattedIO488 = mervon::GuidFromName("FormattedIO488");
+
+namespace mervon {
+
+/// What the formatted I/O needs of a session besides IMessage.
+struct IMessageBuffers : IUnknown {
+    static constexpr GUID Iid = mervon::GuidFromName("IMessageBuffers");
+
+    /// Adds to the message that FlushWrite sends. Clear of IMessage drops it.
+    virtual HRESULT AppendWrite(SAFEARRAY* bytes) = 0;
+    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
+    virtual HRESULT DiscardWrite() = 0;
+    virtual HRESULT DiscardRead() = 0;
+    /// Drops what the answer has before its next "#", or before its end when it has none.
+    virtual HRESULT SkipToBlock() = 0;
+};
 
 /// Holds the exchange lock of a session, if there is one.
 class ExchangeLock {
@@ -152,3 +154,5 @@ public:
 private:
     const ComPtr<IVisaSession> session_;
 };
+
+}  // namespace mervon
