@@ -227,7 +227,10 @@ private:
     /// What this interface has otherwise than the form.
     void ChangeMember(Member& member, const std::string& help) {
         const int column = Take().column;
-        if (!help.empty()) member.help = help;
+        if (help.starts_with("... "))
+            member.help += help.substr(3);
+        else if (!help.empty())
+            member.help = help;
         if (Peek().Is("(")) member.parameters = ReadParameters();
         ReadOptions(member, column);
     }
