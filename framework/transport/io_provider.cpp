@@ -61,6 +61,7 @@ HRESULT CDriverIOProvider::PollInstrumentErrors(CErrorManager& errors) {
     if (!queryInstrumentStatus_) return S_OK;
     const ExchangeLock exchange(Session());
     const HRESULT hr = CheckInstrumentStatus();
+    if (hr == VISA_E_CONNECTION_LOST) return errors.ReportIOError();
     return FAILED(hr) ? errors.ReportError(Message::InstrumentStatus) : hr;
 }
 
@@ -69,6 +70,7 @@ HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
     HRESULT hr = DoWriteString("*ESR?" + writeTerminator_);
     if (SUCCEEDED(hr)) hr = DoReadString(kWholeLine, reply);
     if (FAILED(hr)) {
+        const PendingErrorScope reason;
         DoDeviceClear();
         return hr;
     }
@@ -76,13 +78,17 @@ HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
 }
 
 HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
-    if (failure == E_IO_TIMEOUT) timedOut_ = true;
-    const HRESULT reported = failure == E_IO_TIMEOUT ? errors.ReportIOTimeoutError() : errors.ReportIOError();
-    // What goes wrong from here on must not replace the error that the client is about to read.
-    const PendingErrorScope report;
+    // What goes wrong in clearing up must not replace the reason. A hang-up does: the session tells it once.
+    std::string reason = TakeErrorText();
     DoDeviceClear();
-    if (queryInstrumentStatus_) CheckInstrumentStatus();  // reading the status clears it
-    return reported;
+    if (queryInstrumentStatus_ && CheckInstrumentStatus() == VISA_E_CONNECTION_LOST) {  // reading clears it
+        failure = VISA_E_CONNECTION_LOST;
+        reason = TakeErrorText();
+    }
+    Fail(failure, reason);
+    if (failure != E_IO_TIMEOUT) return errors.ReportIOError();
+    timedOut_ = true;
+    return errors.ReportIOTimeoutError();
 }
 
 HRESULT CDriverIOProvider::FailWithoutObject() const {

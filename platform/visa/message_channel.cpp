@@ -1,5 +1,6 @@
 #include "platform/visa/message_channel.h"
 
+#include "mervon/visa.h"
 #include "platform/visa/transfer_error.h"
 
 namespace mervon {
@@ -36,7 +37,7 @@ void MessageChannel::Send(std::string message, bool end) {
     if (end && !HasEnd(message)) message += '\n';
     if (!midMessage_) BeginMessage();
     try {
-        socket_.Send(message, timeout);
+        if (!socket_.Send(message, timeout)) TellHangUp();
     } catch (const TransferError&) {
         Disconnect();
         throw;
@@ -46,18 +47,42 @@ void MessageChannel::Send(std::string message, bool end) {
 }
 
 void MessageChannel::BeginMessage() {
-    if (socket_.IsOpen() && !socket_.ReceiveArrived(received_)) {
-        Disconnect();
-        throw TransferError(E_FAIL,
-                            "The instrument has closed the connection and may have lost its settings; the "
-                            "next command connects again");
-    }
+    if (socket_.IsOpen() && !socket_.ReceiveArrived(received_)) TellHangUp();
     const bool allArrived =
         pending_ == Pending::Nothing || (pending_ == Pending::Line && received_.ends_with('\n'));
     if (!allArrived) Disconnect();
     received_.clear();
     pending_ = Pending::Nothing;
-    if (!socket_.IsOpen()) socket_.Connect(host_, port_, connectTimeout_);
+    if (!socket_.IsOpen()) Reconnect();
+}
+
+void MessageChannel::Reconnect() {
+    if (hangUp_ == HangUp::Untold) TellHangUp();
+    try {
+        socket_.Connect(host_, port_, connectTimeout_);
+    } catch (const Interruption&) {
+        throw;
+    } catch (const TransferError& error) {
+        if (hangUp_ == HangUp::Told) throw;
+        TellHangUp(error.what());  // it went away while there was no connection to end
+    }
+    hangUp_ = HangUp::None;
+}
+
+void MessageChannel::NoteHangUp() {
+    socket_.Close();
+    if (hangUp_ != HangUp::None) return;
+    hangUp_ = HangUp::Untold;
+    ++hangUps_;
+}
+
+void MessageChannel::TellHangUp(const std::string& outlook) {
+    NoteHangUp();
+    Disconnect();
+    hangUp_ = HangUp::Told;
+    throw TransferError(
+        VISA_E_CONNECTION_LOST,
+        "The instrument has closed the connection and may have lost its settings; " + outlook);
 }
 
 std::string MessageChannel::Receive(size_t limit, std::optional<char> terminator) {
@@ -82,11 +107,12 @@ void MessageChannel::SkipTo(std::string_view characters) {
 }
 
 void MessageChannel::ReceiveMore() {
+    if (hangUp_ == HangUp::Untold) TellHangUp();
     if (!socket_.IsOpen())
         throw TransferError(
             E_FAIL, "No answer can come: a device clear or an earlier failure has closed the connection");
     pending_ = Pending::Unknown;
-    socket_.Receive(received_, timeout);
+    if (!socket_.Receive(received_, timeout)) TellHangUp();
 }
 
 std::string MessageChannel::Take(size_t count, Pending rest) {
@@ -102,6 +128,7 @@ void MessageChannel::DropAnswer() {
 }
 
 void MessageChannel::Disconnect() {
+    if (socket_.IsOpen() && socket_.HasEnded()) NoteHangUp();
     socket_.Close();
     received_.clear();
     pending_ = Pending::Nothing;

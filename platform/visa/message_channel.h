@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,7 +17,7 @@ namespace mervon {
 /// No answer is ever taken for that to a later query. A new message gives up what was not read of the answer
 /// before it, as IEEE 488.2 instruments do themselves. Where more of that answer may still be on its way, the
 /// connection is given up with it and the message opens a new one. Where the instrument gave it up, as when
-/// it was switched off, one message fails first: its sender has to know.
+/// it was switched off, one transfer fails first: the client has to know.
 class MessageChannel {
 public:
     /// Connects at once.
@@ -39,6 +41,9 @@ public:
     void DropAnswer();
     void Disconnect();
 
+    /// Any thread may ask.
+    uint32_t HangUps() const { return hangUps_; }
+
     /// See TcpSocket.
     void Interrupt() { socket_.Interrupt(); }
     bool TakeInterrupt() { return socket_.TakeInterrupt(); }
@@ -47,7 +52,13 @@ private:
     /// What the instrument may still send: nothing, the rest of a line, or nobody knows how much.
     enum class Pending { Nothing, Line, Unknown };
 
+    /// Since the last connection was made: the instrument has not hung up, it has, or a transfer has said so.
+    enum class HangUp { None, Untold, Told };
+
     void BeginMessage();
+    void Reconnect();
+    void NoteHangUp();
+    [[noreturn]] void TellHangUp(const std::string& outlook = "the next command connects again");
     void ReceiveMore();
     std::string Take(size_t count, Pending rest);
 
@@ -59,6 +70,8 @@ private:
     std::string received_;
     Pending pending_ = Pending::Nothing;
     bool midMessage_ = false;
+    HangUp hangUp_ = HangUp::None;
+    std::atomic<uint32_t> hangUps_ = 0;
 };
 
 }  // namespace mervon

@@ -14,7 +14,6 @@
 #include <system_error>
 
 #include "mervon/visa.h"
-#include "platform/visa/transfer_error.h"
 
 namespace mervon {
 
@@ -58,6 +57,9 @@ void TcpSocket::Connect(const std::string& host, const std::string& port, int ti
     for (const addrinfo* address = addresses.get();; address = address->ai_next) {
         try {
             return ConnectTo(*address, timeout);
+        } catch (const Interruption&) {
+            Close();
+            throw;
         } catch (const TransferError& error) {
             Close();
             if (address->ai_next) continue;
@@ -82,12 +84,17 @@ void TcpSocket::ConnectTo(const addrinfo& address, int timeout) {
     if (error) throw TransferError(E_FAIL, ErrorText(error));
 }
 
+bool TcpSocket::HasEnded() const {
+    pollfd end{socket_, POLLRDHUP, 0};
+    return poll(&end, 1, 0) > 0;
+}
+
 void TcpSocket::Close() {
     if (socket_ >= 0) close(socket_);
     socket_ = -1;
 }
 
-void TcpSocket::Send(std::string_view bytes, int timeout) {
+bool TcpSocket::Send(std::string_view bytes, int timeout) {
     while (!bytes.empty()) {
         const ssize_t sent = send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (sent >= 0)
@@ -95,17 +102,16 @@ void TcpSocket::Send(std::string_view bytes, int timeout) {
         else if (errno == EAGAIN)
             WaitFor(POLLOUT, timeout);
         else if (errno != EINTR)
-            throw TransferError(E_FAIL, "The connection to the instrument is lost: " + ErrorText(errno));
+            return false;
     }
+    return true;
 }
 
-void TcpSocket::Receive(std::string& buffer, int timeout) {
+bool TcpSocket::Receive(std::string& buffer, int timeout) {
     Arrival arrival;
     do WaitFor(POLLIN, timeout);
     while ((arrival = TryReceive(buffer)) == Arrival::Nothing);
-    if (arrival == Arrival::Bytes) return;
-    Close();
-    throw TransferError(E_FAIL, "The instrument closed the connection before its answer was complete");
+    return arrival == Arrival::Bytes;
 }
 
 bool TcpSocket::ReceiveArrived(std::string& buffer) {
@@ -136,7 +142,7 @@ void TcpSocket::WaitFor(short event, int timeout) {
     if (ready == 0)
         throw TransferError(VISA_E_TIMEOUT,
                             "The instrument did not respond within " + std::to_string(timeout) + " ms");
-    if (events[1].revents) throw TransferError(E_FAIL, "The transfer was interrupted by a device clear");
+    if (events[1].revents) throw Interruption();
 }
 
 void TcpSocket::Interrupt() {

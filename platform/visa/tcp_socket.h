@@ -3,9 +3,16 @@
 #include <string>
 #include <string_view>
 
+#include "platform/visa/transfer_error.h"
+
 struct addrinfo;
 
 namespace mervon {
+
+/// See TcpSocket::Interrupt.
+struct Interruption : TransferError {
+    Interruption() : TransferError(E_FAIL, "The transfer was interrupted by a device clear") {}
+};
 
 /// A TCP connection. Time-outs are milliseconds in which nothing moves; a negative one waits for ever. One
 /// thread uses it at a time, but any thread can interrupt the one that waits.
@@ -18,11 +25,14 @@ public:
 
     void Connect(const std::string& host, const std::string& port, int timeout);
     bool IsOpen() const { return socket_ >= 0; }
+    /// Whether the other side has closed the connection, even behind bytes that are not received yet.
+    bool HasEnded() const;
     void Close();
 
-    void Send(std::string_view bytes, int timeout);
-    /// Waits for bytes and appends them.
-    void Receive(std::string& buffer, int timeout);
+    /// False when the other side has closed the connection.
+    [[nodiscard]] bool Send(std::string_view bytes, int timeout);
+    /// Waits for bytes and appends them. False when the other side has closed the connection.
+    [[nodiscard]] bool Receive(std::string& buffer, int timeout);
     /// Appends what has arrived already. False when the other side has closed the connection.
     bool ReceiveArrived(std::string& buffer);
 

@@ -71,6 +71,10 @@ HRESULT SocketSession::UnlockExchange() {
     return S_OK;
 }
 
+HRESULT SocketSession::get_HangUps(uint32_t* count) {
+    return RunTransfer([&] { Place(count) = channel_.HangUps(); });
+}
+
 // ---- Settings ---------------------------------------------------------------------------------------
 
 HRESULT SocketSession::get_Timeout(int32_t* milliseconds) {

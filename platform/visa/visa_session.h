@@ -12,7 +12,7 @@
 namespace mervon {
 
 /// The instrument session over a TCP socket.
-class SocketSession final : public ComObject<IMessage, IVisaSession, IMessageBuffers> {
+class SocketSession final : public ComObject<IMessage, IVisaSession, IReconnecting, IMessageBuffers> {
 public:
     SocketSession(std::string host, std::string port, int connectTimeout)
         : channel_(std::move(host), std::move(port), connectTimeout) {}
@@ -37,6 +37,8 @@ public:
     HRESULT put_TerminationCharacterEnabled(VARIANT_BOOL enabled) override;
     HRESULT get_SendEndEnabled(VARIANT_BOOL* enabled) override;
     HRESULT put_SendEndEnabled(VARIANT_BOOL enabled) override;
+
+    HRESULT get_HangUps(uint32_t* count) override;
 
     HRESULT AppendWrite(SAFEARRAY* bytes) override;
     HRESULT FlushWrite(VARIANT_BOOL sendEnd) override;

@@ -238,6 +238,16 @@ TEST_F(InstrumentIO, TheErrorOutlivesTheStatusQueryThatFollowsIt) {
     EXPECT_THAT(analyzer.Received(), ElementsAre("SILENT?", "*ESR?"));
 }
 
+TEST_F(InstrumentIO, AHangUpThatTheStatusQueryMeetsIsTheError) {
+    driver->flags.QueryInstrumentStatus = true;
+    analyzer.Answer("*ESR?", HangUp());
+    for (const char* query : {"*OPC?", "SILENT?"}) {
+        int32_t result = 0;
+        EXPECT_EQ(io.InstrQuery(query, &result, 300), kIoError) << query;
+        EXPECT_THAT(TakeErrorText(), testing::HasSubstr("may have lost its settings")) << query;
+    }
+}
+
 TEST_F(InstrumentIO, WithoutASessionEveryTransferSaysSo) {
     driver->Provider().Close();
     EXPECT_EQ(io.InstrPrintf("A"), kIoError);

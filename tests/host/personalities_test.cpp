@@ -46,7 +46,8 @@ TEST(HostPersonalities, OneThatDoesNotSettleIsNotGiven) {
     const Selection selection = Select(bench, "EdgeGSM");
     EXPECT_EQ(selection.sent,
               "INST:SEL EDGEGSM\n*OPC?\n"
-              "Mervon: IO error: The instrument closed the connection before its answer was complete.");
+              "Mervon: IO error: The instrument has closed the connection and may have lost its settings; "
+              "the next command connects again.");
     EXPECT_FALSE(selection.personality);
 }
 

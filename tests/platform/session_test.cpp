@@ -58,6 +58,12 @@ protected:
         return formatted->ReadIEEEBlock(type, VARIANT_TRUE, VARIANT_TRUE, data.Out());
     }
 
+    uint32_t HangUps() {
+        uint32_t count = 0;
+        EXPECT_EQ(session.As<IReconnecting>()->get_HangUps(&count), S_OK);
+        return count;
+    }
+
     FreshHome home;
     Analyzer analyzer;
     ComPtr<IMessage> session;
@@ -208,6 +214,9 @@ TEST_P(BlockFault, IsReportedAndLeavesNothingBehind) {
 }
 
 constexpr char kNoBlock[] = "The instrument's answer is not a binary block of definite length";
+constexpr char kHungUp[] =
+    "The instrument has closed the connection and may have lost its settings; the next command connects "
+    "again";
 constexpr char kTimeout[] = "The instrument did not respond within 100 ms";
 
 INSTANTIATE_TEST_SUITE_P(
@@ -220,8 +229,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Fault{"shorter than announced", "#9999999992abc", VISA_E_TIMEOUT, kTimeout},
                     Fault{"silence", Silence(), VISA_E_TIMEOUT, kTimeout},
                     Fault{"late", Late(150ms, RealBlock({1})), VISA_E_TIMEOUT, kTimeout},
-                    Fault{"connection dropped", HangUp("#18abc"), E_FAIL,
-                          "The instrument closed the connection before its answer was complete"}),
+                    Fault{"connection dropped", HangUp("#18abc"), VISA_E_CONNECTION_LOST, kHungUp}),
     [](const auto& info) {
         std::string name = info.param.name;
         std::replace(name.begin(), name.end(), ' ', '_');
@@ -253,10 +261,50 @@ TEST_F(Session, GivesUpAnAnswerThatNobodyRead) {
     EXPECT_EQ(Query("*OPC?"), "1\n");
 }
 
-TEST_F(Session, TellsThatTheInstrumentHungUpAndConnectsAgain) {
-    analyzer.HangUpAll();
-    EXPECT_THAT(Query("*OPC?"), HasSubstr("may have lost its settings"));
-    EXPECT_EQ(Query("*OPC?"), "1\n");
+TEST_F(Session, TellsOnceThatTheInstrumentHungUpAndConnectsAgain) {
+    const std::pair<const char*, std::function<std::string()>> ways[] = {
+        {"before a message", [&] { return analyzer.HangUpAll(), Query("*OPC?"); }},
+        {"in an answer", [&] { return analyzer.Answer("A?", HangUp("1.")), Query("A?"); }},
+        {"in a message",
+         [&] {
+             formatted->WriteString(Bstr("DATA ").Get(), VARIANT_FALSE);
+             formatted->FlushWrite(VARIANT_FALSE);
+             analyzer.Received();
+             analyzer.HangUpAll();
+             Write(std::string(10'000'000, '1'));
+             return TakeErrorText();
+         }},
+        {"before a device clear", [&] {
+             Write("UNANSWERED?");
+             analyzer.Received();
+             analyzer.HangUpAll();
+             session->Clear();
+             return Query("*OPC?");
+         }}};
+    uint32_t count = 0;
+    for (const auto& [when, meet] : ways) {
+        EXPECT_EQ(Query("*OPC?"), "1\n");
+        EXPECT_EQ(meet(), kHungUp) << when;
+        EXPECT_EQ(Query("*OPC?"), "1\n") << when;
+        EXPECT_EQ(HangUps(), ++count) << when;
+    }
+}
+
+TEST_F(Session, ConnectingAgainIsAHangUpOnlyWhenItIsRefused) {
+    auto other = std::make_unique<Analyzer>();
+    ASSERT_EQ(Open(other->Resource()), S_OK);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Write("UNANSWERED?"), S_OK);
+        session->Clear();
+    }
+    EXPECT_EQ(HangUps(), 0u);
+
+    other.reset();
+    EXPECT_EQ(Write("INIT"), VISA_E_CONNECTION_LOST);
+    EXPECT_THAT(TakeErrorText(), HasSubstr("may have lost its settings"));
+    EXPECT_EQ(Write("INIT"), E_FAIL);
+    EXPECT_THAT(TakeErrorText(), HasSubstr("Connection refused"));
+    EXPECT_EQ(HangUps(), 1u);
 }
 
 TEST_F(Session, ADeviceClearDropsAnUnfinishedMessage) {

@@ -10,6 +10,8 @@
 
 inline constexpr HRESULT VISA_E_TIMEOUT = mervon::HResult(0x80040015);
 inline constexpr HRESULT VISA_E_NOT_SUPPORTED = mervon::HResult(0x80040067);
+/// The instrument has ended the connection, and may have lost its settings. See IReconnecting.
+inline constexpr HRESULT VISA_E_CONNECTION_LOST = mervon::HResult(0x800400A6);
 
 enum VisaInterfaceType : int16_t {
     VISA_INTERFACE_GPIB = 1,
@@ -125,6 +127,15 @@ inline constexpr CLSID CLSID_ResourceManager = mervon::GuidFromName("ResourceMan
 inline constexpr CLSID CLSID_FormattedIO488 = mervon::GuidFromName("FormattedIO488");
 
 namespace mervon {
+
+/// Optional: a session that connects again after the instrument has hung up, as it does when it restarts. For
+/// each hang-up one transfer fails with VISA_E_CONNECTION_LOST.
+struct IReconnecting : IUnknown {
+    static constexpr GUID Iid = mervon::GuidFromName("IReconnecting");
+
+    /// How many the session has met so far. Waits for no exchange.
+    virtual HRESULT get_HangUps(uint32_t* count) = 0;
+};
 
 /// What the formatted I/O needs of a session besides IMessage.
 struct IMessageBuffers : IUnknown {
