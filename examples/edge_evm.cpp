@@ -20,7 +20,7 @@ std::string Plot(const std::vector<double>& values) {
     for (size_t i = 0; i < values.size(); i += step) {
         const auto end = values.begin() + static_cast<ptrdiff_t>(std::min(i + step, values.size()));
         const double column = *std::max_element(values.begin() + static_cast<ptrdiff_t>(i), end);
-        plot += levels[std::clamp(static_cast<int>(column / highest * 8), 0, 7)];
+        plot += levels[highest > 0 ? std::clamp(static_cast<int>(column / highest * 8), 0, 7) : 0];
     }
     return plot;
 }
@@ -53,6 +53,7 @@ void MeasureEdgeEvm(const ComPtr<IMervon>& host) {
 
     const auto trace = Get(traces, &IMervonEdgeGSMEdgeEVMTraces::get_Item, Bstr("EVMError").Get());
     const std::vector<double> errors = Get(trace, &IMervonEdgeGSMEdgeEVMTrace::Fetch);
+    if (errors.empty()) throw std::runtime_error("The analyzer has measured no symbols.");
     Check(marker->ConfigureEnabled(VARIANT_TRUE, MervonEdgeGSMEdgeEVMTraceEVM));
     Check(marker->Search(MervonEdgeGSMMarkerSearchTypeMax));
     double symbol = 0, peak = 0;

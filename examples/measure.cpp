@@ -29,16 +29,16 @@ void PrintIdentity(const ComPtr<IMervon>& host, const std::string& resource) {
 
 }  // namespace
 
-/// measure [evm|acp] [VISA resource]
 int main(int count, char** arguments) {
-    int next = 1;
-    auto measurement = kMeasurements.find("evm");
-    if (next < count && kMeasurements.count(arguments[next]))
-        measurement = kMeasurements.find(arguments[next++]);
+    const auto measurement = kMeasurements.find(count > 1 ? arguments[1] : "evm");
+    if (measurement == kMeasurements.end() || count > 3) {
+        std::cerr << "usage: measure [evm|acp [VISA resource or logical name]]\n";
+        return 2;
+    }
 
     std::optional<Analyzer> builtIn;
-    if (next == count) ConnectSignals(builtIn.emplace());
-    const std::string resource = builtIn ? builtIn->Resource() : arguments[next];
+    if (count < 3) ConnectSignals(builtIn.emplace());
+    const std::string resource = builtIn ? builtIn->Resource() : arguments[2];
     try {
         const ComPtr<IMervon> host = Open(resource);
         PrintIdentity(host, resource);
