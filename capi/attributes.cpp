@@ -119,7 +119,7 @@ ViStatus Mvr_GetAttributeViString(ViSession vi, ViConstString selector, ViAttr i
 }
 
 ViStatus Mvr_SetAttributeViString(ViSession vi, ViConstString selector, ViAttr id, ViConstString value) {
-    return GuardedCall([&] {
+    return GuardedCall(vi, [&] {
         VARIANT text;
         const Bstr copy = ToBstr(value);
         text.bstrVal = copy.Get();

@@ -52,10 +52,11 @@ struct KeptText {
 }  // namespace
 
 ViStatus Run(ViSession session, const Target& target, Work work) noexcept {
-    return GuardedCall([&] {
+    return GuardedCall(session, [&] {
         ComPtr<IUnknown> owner;
         if (session == VI_NULL && target.sessionless) {
-            if (FAILED(CreateDriverObject(owner))) return kFailure;
+            if (const HRESULT hr = CreateDriverObject(owner); FAILED(hr))
+                return MapStatus(kHost, session, hr);
         } else if (const ViStatus status = GetOwner(session, target.owner, owner); status != VI_SUCCESS) {
             return status;
         }
@@ -68,7 +69,7 @@ ViStatus Run(ViSession session, const Target& target, Work work) noexcept {
 }
 
 ViStatus CallOnce(ViSession handle, const IID& iid, NextText next, ViInt32 bufferSize, ViChar* buffer) {
-    return GuardedCall([&] {
+    return GuardedCall(handle, [&] {
         ComPtr<CSession> session;
         ViStatus status = GetSession(handle, session);
         if (status != VI_SUCCESS) return status;

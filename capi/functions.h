@@ -59,7 +59,8 @@ ViStatus Mvr_InitWithOptions(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean R
                              ViConstString OptionString, ViSession* Vi);
 ViStatus Mvr_close(ViSession Vi);
 
-/* The status and the text of the last error. Reading leaves it there. */
+/* The status and the text of the last error. Reading leaves it there. With VI_NULL it gives this thread's
+ * last error that no open session could keep, such as that of Mvr_init or Mvr_close. */
 ViStatus Mvr_GetError(ViSession Vi, ViStatus* ErrorCode, ViInt32 BufferSize, ViChar Description[]);
 ViStatus Mvr_ClearError(ViSession Vi);
 /* What a status means in general. */

@@ -63,7 +63,7 @@ ViStatus Mvr_GetInstrPersonalityNames(ViSession vi, ViInt32 bufferSize, ViChar n
 }
 
 ViStatus Mvr_SystemWrite(ViSession vi, ViConstString command) {
-    if (!command) return kNullPointer;
+    if (!command) return RefuseNull(vi, "Command");
     return Run(vi, {kHost, IMervonSystem::Iid}, [&](MemberCall& call, IUnknown* system) {
         ComPtr<IMessage> messages;
         int32_t written = 0;
@@ -73,8 +73,9 @@ ViStatus Mvr_SystemWrite(ViSession vi, ViConstString command) {
 }
 
 ViStatus Mvr_SystemRead(ViSession vi, ViInt32 size, ViChar buffer[], ViInt32* actualSize) {
-    if (!buffer || !actualSize) return kNullPointer;
+    if (!actualSize) return RefuseNull(vi, "ActualSize");
     *actualSize = 0;
+    if (!buffer) return RefuseNull(vi, "Buffer");
     if (size < 1) return Refuse(vi, kFailure, "The buffer has no room for an answer.");
     return Run(vi, {kHost, IMervonSystem::Iid}, [&](MemberCall& call, IUnknown* system) {
         ComPtr<IMessage> messages;

@@ -13,18 +13,18 @@ namespace {
 
 ViStatus NewSessionForDriver(const ComPtr<CSession>& session, ViSession* handle) {
     ViStatus status = IviSession_New(handle);
-    if (status != VI_SUCCESS) return status;
+    if (status != VI_SUCCESS) return SessionStatus(VI_NULL, status);
     status = IviSession_SetDataPtr(*handle, session.Get());
     if (status != VI_SUCCESS) IviSession_Dispose(std::exchange(*handle, VI_NULL));
-    return status;
+    return SessionStatus(VI_NULL, status);
 }
 
 ViStatus OpenCSession(ViRsrc resource, ViBoolean idQuery, ViBoolean reset, ViConstString options,
                       ViSession* handle) {
-    if (!handle) return kNullPointer;
+    if (!handle) return RefuseNull(VI_NULL, "Vi");
     *handle = VI_NULL;
     const auto session = MakeComObject<CSession>();
-    if (!session->StartCom()) return kFailure;
+    if (!session->StartCom()) return Refuse(VI_NULL, kFailure, "COM cannot be started on this thread.");
     HRESULT result = CreateDriverObject(session->driver);
     if (FAILED(result)) return MapStatus(kHost, VI_NULL, result);
 
@@ -46,10 +46,11 @@ ViStatus CloseCSession(ViSession handle) {
     const HRESULT result = session->driver->QueryInterface(IIviDriver::Iid, driver.OutVoid());
     if (FAILED(result)) return MapStatus(kHost, handle, result);
 
-    status = MapStatus(kHost, handle, driver->Close());
+    const HRESULT closed = driver->Close();
     const ViStatus disposed = IviSession_Dispose(handle);
+    status = MapStatus(kHost, handle, closed);  // only now, so that an error does not go with the session
     session->EndCom();
-    return status != VI_SUCCESS ? status : disposed;
+    return status != VI_SUCCESS ? status : SessionStatus(handle, disposed);
 }
 
 }  // namespace
@@ -70,8 +71,8 @@ void CSession::EndCom() {
 ViStatus GetSession(ViSession handle, ComPtr<CSession>& session) {
     ComPtr<IUnknown> data;
     const ViStatus status = IviSession_GetDataPtr(handle, data.Out());
-    if (status != VI_SUCCESS) return status;
-    if (!data) return VI_ERROR_INV_OBJECT;
+    if (status != VI_SUCCESS) return SessionStatus(handle, status);
+    if (!data) return SessionStatus(handle, VI_ERROR_INV_OBJECT);
     session = static_cast<CSession*>(data.Get());
     return VI_SUCCESS;
 }
@@ -116,15 +117,15 @@ ViStatus Mvr_init(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset, ViSes
 
 ViStatus Mvr_InitWithOptions(ViRsrc resourceName, ViBoolean idQuery, ViBoolean reset,
                              ViConstString optionString, ViSession* vi) {
-    return GuardedCall([&] { return OpenCSession(resourceName, idQuery, reset, optionString, vi); });
+    return GuardedCall(VI_NULL, [&] { return OpenCSession(resourceName, idQuery, reset, optionString, vi); });
 }
 
 ViStatus Mvr_close(ViSession vi) {
-    return GuardedCall([&] { return CloseCSession(vi); });
+    return GuardedCall(vi, [&] { return CloseCSession(vi); });
 }
 
 ViStatus Mvr_GetNativeIUnknownPtr(ViSession vi, IUnknown** driver) {
-    if (!driver) return kNullPointer;
+    if (!driver) return RefuseNull(vi, "Driver");
     ComPtr<IUnknown> found;
     const ViStatus status = GetSessionDriver(vi, found);
     *driver = found.Detach();
@@ -132,8 +133,9 @@ ViStatus Mvr_GetNativeIUnknownPtr(ViSession vi, IUnknown** driver) {
 }
 
 ViStatus Mvr_AttachToExistingCOMSession(IUnknown* existingDriver, ViSession* vi) {
-    if (!existingDriver || !vi) return kNullPointer;
-    return GuardedCall([&] {
+    if (!existingDriver) return RefuseNull(VI_NULL, "ExistingDriver");
+    if (!vi) return RefuseNull(VI_NULL, "Vi");
+    return GuardedCall(VI_NULL, [&] {
         *vi = VI_NULL;
         const auto session = MakeComObject<CSession>();
         session->driver = existingDriver;
@@ -146,13 +148,13 @@ ViStatus Mvr_GetError(ViSession vi, ViStatus* errorCode, ViInt32 bufferSize, ViC
 }
 
 ViStatus Mvr_ClearError(ViSession vi) {
-    return IviSession_ClearError(vi);
+    return SessionStatus(vi, IviSession_ClearError(vi));
 }
 
 ViStatus Mvr_LockSession(ViSession vi, ViBoolean* callerHasLock) {
-    return IviSession_Lock(vi, callerHasLock);
+    return SessionStatus(vi, IviSession_Lock(vi, callerHasLock));
 }
 
 ViStatus Mvr_UnlockSession(ViSession vi, ViBoolean* callerHasLock) {
-    return IviSession_Unlock(vi, callerHasLock);
+    return SessionStatus(vi, IviSession_Unlock(vi, callerHasLock));
 }

@@ -61,12 +61,18 @@ std::string_view MessageOf(ViStatus status) {
     return {};
 }
 
-void SetSessionErrorFromCom(ViSession session, ViStatus status) {
+void SetSessionErrorFromCom(ViSession session, ViStatus status, HRESULT result) {
     ComPtr<IErrorInfo> error;
-    if (GetErrorInfo(0, error.Out()) != S_OK) return;
     Bstr description;
-    error->GetDescription(description.Out());
-    IviSession_SetError(session, status, description.Utf8().c_str());
+    if (GetErrorInfo(0, error.Out()) == S_OK) error->GetDescription(description.Out());
+    std::string text = description.Utf8();
+    if (FAILED(result)) {
+        if (text.empty())
+            text = "The driver failed with 0x" + HexText(static_cast<uint32_t>(result), 8) + ".";
+        Refuse(session, status, text.c_str());
+    } else if (error) {
+        IviSession_SetError(session, status, text.c_str());
+    }
 }
 
 }  // namespace
@@ -81,19 +87,36 @@ const Owner kEdgeGSM{"EdgeGSM", kEdgeGSMStatuses};
 
 ViStatus MapStatus(const Owner& owner, ViSession session, HRESULT result) {
     const ViStatus status = FindStatus(owner, result);
-    SetSessionErrorFromCom(session, status);
+    SetSessionErrorFromCom(session, status, result);
     return status;
 }
 
 ViStatus Refuse(ViSession session, ViStatus status, const char* text) {
-    IviSession_SetError(session, status, text);
+    if (IviSession_SetError(session, status, text) == VI_ERROR_INV_OBJECT)
+        IviSession_SetError(VI_NULL, status, text);
     return status;
+}
+
+ViStatus RefuseNull(ViSession session, std::string_view parameter) noexcept {
+    return GuardedCall(session, [&] {
+        const std::string text = "Null pointer passed for parameter " + std::string(parameter) + ".";
+        return Refuse(session, kNullPointer, text.c_str());
+    });
+}
+
+ViStatus SessionStatus(ViSession session, ViStatus status) {
+    switch (status) {
+        case VI_ERROR_INV_OBJECT: return Refuse(session, status, "The session is not open.");
+        case VI_ERROR_SESN_NLOCKED: return Refuse(session, status, "This thread has not locked the session.");
+        case VI_ERROR_ALLOC: return Refuse(session, status, "Out of memory.");
+        default: return status;
+    }
 }
 
 }  // namespace mervon::capi
 
-ViStatus Mvr_error_message(ViSession, ViStatus errorCode, ViChar errorMessage[256]) {
-    if (!errorMessage) return mervon::capi::kNullPointer;
+ViStatus Mvr_error_message(ViSession vi, ViStatus errorCode, ViChar errorMessage[256]) {
+    if (!errorMessage) return mervon::capi::RefuseNull(vi, "ErrorMessage");
     std::memset(errorMessage, 0, 256);
     mervon::capi::MessageOf(errorCode).copy(errorMessage, 255);
     return VI_SUCCESS;

@@ -2,12 +2,16 @@
 
 #include <new>
 #include <span>
+#include <string_view>
 
 #include "mervon/com.h"
 #include "platform/ivi/vi_types.h"
 
 // The C layer answers with statuses of its own numbering. Every result of a member is translated right after
 // the call, because its error text waits on the thread until then.
+//
+// Every failure is recorded for Mvr_GetError by one of the functions below: with its session, or with the
+// thread where that session is not open.
 
 namespace mervon::capi {
 
@@ -40,16 +44,22 @@ ViStatus MapStatus(const Owner& owner, ViSession session, HRESULT result);
 
 /// Records an error of the C layer itself, and returns its status.
 ViStatus Refuse(ViSession session, ViStatus status, const char* text);
+ViStatus RefuseNull(ViSession session, std::string_view parameter) noexcept;
+
+/// Hands on the status of an IviSession_ function, which has no text for its failures.
+ViStatus SessionStatus(ViSession session, ViStatus status);
 
 /// Runs the body of a C function: no exception leaves it.
 template <class Body>
-ViStatus GuardedCall(const Body& body) noexcept {
+ViStatus GuardedCall(ViSession session, const Body& body) noexcept {
     try {
         return body();
     } catch (const std::bad_alloc&) {
-        return kOutOfMemory;
+        return Refuse(session, kOutOfMemory, "Out of memory.");
+    } catch (const std::exception& error) {
+        return Refuse(session, kFailure, error.what());
     } catch (...) {
-        return kFailure;
+        return Refuse(session, kFailure, "The call ended with an exception.");
     }
 }
 

@@ -1,5 +1,6 @@
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <thread>
 
 #include "mervon/edgegsm.h"
@@ -7,6 +8,9 @@
 #include "tests/capi/status.h"
 
 namespace {
+
+constexpr ViStatus kNoSession = Status(0xBFFF000E);
+constexpr ViStatus kNotLocked = Status(0xBFFF009C);
 
 std::pair<ViStatus, std::string> ErrorOf(ViSession vi) {
     ViStatus status = 0;
@@ -51,7 +55,6 @@ TEST(CSession, ThatDoesNotOpenTellsWhyAndLeavesNothing) {
     EXPECT_EQ(status, Status(0xBFFA0060));
     EXPECT_EQ(text.substr(0, 25), "Mervon: Unknown resource.");
     EXPECT_EQ(Mvr_InitWithOptions("", VI_FALSE, VI_FALSE, "Simulate=perhaps", &vi), Status(0xBFFA004C));
-    EXPECT_EQ(Mvr_init("", VI_FALSE, VI_FALSE, nullptr), kNullPointer);
     EXPECT_TRUE(ComIsUnused());
 }
 
@@ -74,7 +77,6 @@ TEST(CSession, StartsComAndEndsItOnItsOwnThread) {
     EXPECT_EQ(Mvr_close(attached), VI_SUCCESS);
     EXPECT_FALSE(ComIsUnused()) << "the attached session has not started it";
     EXPECT_FALSE(Get(driver.As<IIviDriver>(), &IIviDriver::get_Initialized));
-    EXPECT_EQ(Mvr_AttachToExistingCOMSession(nullptr, &attached), kNullPointer);
 }
 
 TEST(CSession, ClosedByAnotherThreadEndsTheCallInProgress) {
@@ -147,11 +149,61 @@ TEST(CSession, ReadsAnAnswerInAsManyPartsAsItNeeds) {
         EXPECT_EQ(size, 4);
     }
     EXPECT_EQ(session.analyzer.TakeReceived(), Messages{"*OPT?"});
-    EXPECT_EQ(Mvr_SystemWrite(session.vi, nullptr), kNullPointer);
-    EXPECT_EQ(Mvr_SystemRead(session.vi, 5, nullptr, &size), kNullPointer);
-    EXPECT_EQ(Mvr_SystemRead(session.vi, 5, buffer, nullptr), kNullPointer);
     EXPECT_EQ(Mvr_SystemRead(session.vi, -5, buffer, &size), kFailure);
     EXPECT_EQ(size, 0);
+}
+
+TEST(CSession, EveryFailureTakesThePlaceOfTheErrorBefore) {
+    Opened session, closedBehind;
+    const ViSession vi = session.vi, none = VI_NULL, unknown = 0xFFFFFFFF;
+    ViSession other = VI_NULL, foreign = VI_NULL;
+    ComPtr<ICreateErrorInfo> noDriver;
+    CreateErrorInfo(noDriver.Out());
+    ASSERT_EQ(Mvr_AttachToExistingCOMSession(noDriver.Get(), &foreign), VI_SUCCESS);
+    ASSERT_EQ(closedBehind.Driver().As<IIviDriver>()->Close(), S_OK);
+    char text[5];
+    ViInt32 size = 0;
+    IUnknown* driver = nullptr;
+
+    const struct {
+        std::function<ViStatus()> call;
+        ViSession keeper;  ///< of the error
+        ViStatus status;
+        std::string_view about;
+    } cases[] = {
+        {[&] { return Mvr_SystemWrite(vi, nullptr); }, vi, kNullPointer, "Command"},
+        {[&] { return Mvr_SystemRead(vi, 5, nullptr, &size); }, vi, kNullPointer, "Buffer"},
+        {[&] { return Mvr_SystemRead(vi, 5, text, nullptr); }, vi, kNullPointer, "ActualSize"},
+        {[&] { return Mvr_GetNativeIUnknownPtr(vi, nullptr); }, vi, kNullPointer, "Driver"},
+        {[&] { return Mvr_error_message(vi, 0, nullptr); }, vi, kNullPointer, "ErrorMessage"},
+        {[&] { return Mvr_UnlockSession(vi, nullptr); }, vi, kNotLocked, "not locked"},
+        // What fails without a text of its own
+        {[&] { return Mvr_StatusClear(foreign); }, foreign, kFailure, "0x80004002"},
+        {[&] { return Mvr_close(foreign); }, foreign, kFailure, "0x80004002"},
+        {[&] { return Mvr_QueryTraceSize(closedBehind.vi, "Trace1", &size); }, closedBehind.vi, kFailure,
+         "0x8000FFFF"},
+        // What has no session to tell
+        {[&] { return Mvr_init("", VI_FALSE, VI_FALSE, nullptr); }, none, kNullPointer, "Vi"},
+        {[&] { return Mvr_AttachToExistingCOMSession(nullptr, &other); }, none, kNullPointer, "Driver"},
+        {[&] { return Mvr_AttachToExistingCOMSession(noDriver.Get(), nullptr); }, none, kNullPointer, "Vi"},
+        {[&] { return Mvr_SystemWrite(unknown, nullptr); }, none, kNullPointer, "Command"},
+        {[&] { return Mvr_StatusClear(none); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_EdgeGSM_EdgeEVMConfigure(unknown); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_GetNextCoercionRecord(unknown, 5, text); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_GetNativeIUnknownPtr(unknown, &driver); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_LockSession(unknown, nullptr); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_ClearError(unknown); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_close(unknown); }, none, kNoSession, "not open"},
+        {[&] { return Mvr_close(closedBehind.vi); }, none, Status(0xBFFA001D), "has not been established"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        ASSERT_LT(Mvr_SetAttributeViInt32(row.keeper, "", 1, 0), 0) << "an earlier error";
+        EXPECT_EQ(row.call(), row.status);
+        const auto [status, told] = ErrorOf(row.keeper);
+        EXPECT_EQ(status, row.status);
+        EXPECT_NE(told.find(row.about), told.npos) << told;
+    }
 }
 
 TEST(CSession, AsksTheInstrument) {
@@ -222,7 +274,6 @@ TEST(CSession, StatusesHaveTexts) {
         EXPECT_EQ(Mvr_error_message(VI_NULL, Status(status), buffer.data()), VI_SUCCESS);
         EXPECT_EQ(buffer, text + std::string(256 - std::strlen(text), '\0'));
     }
-    EXPECT_EQ(Mvr_error_message(VI_NULL, 0, nullptr), kNullPointer);
 }
 
 /// The attributes in a block of numbers, counted by the type of their accessors.
