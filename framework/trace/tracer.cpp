@@ -1,5 +1,7 @@
 #include "framework/trace/tracer.h"
 
+#include <cerrno>
+#include <cstdio>
 #include <ctime>
 
 #include "framework/tables/deliverable.h"
@@ -24,8 +26,17 @@ fs::path WithExtension(fs::path path, std::string_view extension) {
     return path;
 }
 
+/// Drivers of any process may start in the same second, and each rewrites its whole file. So a name belongs
+/// to the one that creates the file, empty at first; the next one tries "_2" behind it.
 fs::path MakeDefaultTraceFileName(std::string_view prefix, int64_t time) {
-    return InCurrentDirectory(std::string(prefix) + "_" + LocalTimeText(time, "%Y-%m-%d_%H-%M-%S") + ".xml");
+    const std::string stem = std::string(prefix) + "_" + LocalTimeText(time, "%Y-%m-%d_%H-%M-%S");
+    for (int turn = 1;; ++turn) {
+        const fs::path path =
+            InCurrentDirectory(stem + (turn > 1 ? "_" + std::to_string(turn) : "") + ".xml");
+        std::FILE* created = std::fopen(path.c_str(), "wxe");
+        if (created) std::fclose(created);
+        if (created || errno != EEXIST) return path;  // the first save tells what else is wrong
+    }
 }
 
 fs::path ResolveTraceFileName(std::string_view name) {
@@ -139,18 +150,20 @@ HRESULT CTraceOwner::OpenTraceFile() {
     if (!get_Trace() || GetState() == TraceState::Full) return S_OK;
     if (IsTracing()) return E_UNEXPECTED;
     return Guarded([&] {
-        return StartTraceFile(TraceName.empty() ? MakeDefaultTraceFileName(ThisDeliverable().name, Now())
-                                                : ResolveTraceFileName(TraceName));
+        if (TraceName.empty())
+            return StartTraceFile(MakeDefaultTraceFileName(ThisDeliverable().name, Now()), false);
+        const fs::path path = ResolveTraceFileName(TraceName);
+        return StartTraceFile(path, fs::exists(path));
     });
 }
 
-HRESULT CTraceOwner::StartTraceFile(const fs::path& path) {
+HRESULT CTraceOwner::StartTraceFile(const fs::path& path, bool continued) {
     ComPtr<IXMLDOMDocument2> document;
     ComPtr<IXMLDOMElement> records;
     HRESULT hr = CreateInstance(CLSID_DOMDocument40, document);
     if (FAILED(hr)) return hr;
-    hr = fs::exists(path) ? document->load(PathText(path).Get())
-                          : CreateTraceDocument(*document.Get(), path, LocateStylesheet(TraceTransform));
+    hr = continued ? document->load(PathText(path).Get())
+                   : CreateTraceDocument(*document.Get(), path, LocateStylesheet(TraceTransform));
     if (SUCCEEDED(hr)) hr = document->get_documentElement(records.Out());
     if (FAILED(hr)) return hr;
 

@@ -93,7 +93,7 @@ public:
     HRESULT CommitTraceData() override;
 
 private:
-    HRESULT StartTraceFile(const std::filesystem::path& path);
+    HRESULT StartTraceFile(const std::filesystem::path& path, bool continued);
     HRESULT SaveTraceFile();
 
     bool fileOpen_ = false;

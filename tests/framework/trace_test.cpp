@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <fstream>
+#include <latch>
 #include <thread>
 
 #include "framework/trace/method_trace.h"
@@ -259,6 +260,26 @@ TEST_F(TraceTest, NamesFileAndStylesheet) {
     EXPECT_EQ(File("Mervon_2001-09-09_01-46-40.xml"),
               "<?xml version='1.0'?><?xml-stylesheet type='text/xsl' href='file://" + home.Path().native() +
                   "/IVI%20%26%20more/Components/Stellwand/trace.xslt'?><TraceRecords />");
+}
+
+TEST_F(TraceTest, DriversThatStartInTheSameSecondHaveAFileEach) {
+    Tracer tracers[8];
+    std::latch ready(std::size(tracers));
+    {
+        std::vector<std::jthread> threads;
+        for (Tracer& own : tracers)
+            threads.emplace_back([&] {
+                ready.arrive_and_wait();
+                EXPECT_EQ(own.SetTracerState(true), S_OK);
+                { const CMethodTrace call(own, "I", "Call" + std::to_string(&own - tracers), NoParameters); }
+                own.CloseTraceFile();
+            });
+    }
+    std::string all = File("Mervon_2001-09-09_01-46-40.xml");
+    for (size_t i = 2; i <= std::size(tracers); ++i)
+        all += File("Mervon_2001-09-09_01-46-40_" + std::to_string(i) + ".xml");
+    for (size_t i = 0; i < std::size(tracers); ++i)
+        EXPECT_NE(all.find("Call" + std::to_string(i)), all.npos) << all;
 }
 
 TEST_F(TraceTest, ACallKeepsItsErrorObjectWhenTheTraceCannotBeSaved) {
