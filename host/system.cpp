@@ -106,7 +106,7 @@ HRESULT Mervon::GetState(SAFEARRAY** state) {
         HRESULT hr = IO().InstrWriteNoPoll("*LRN?");
         if (FAILED(hr)) return hr;
         if (Family() == JWN) return IO().FormattedReadIEEEBlock(VT_UI1, state, true, true);
-        hr = IO().InstrReadReply(state);
+        hr = IO().InstrReadReply(state, 50000);
         if (FAILED(hr)) return hr;
     }
     return WaitAsClient(35000);

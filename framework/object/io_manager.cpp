@@ -238,9 +238,10 @@ HRESULT CDriverIOManager::InstrRead(std::span<uint8_t> buffer, int32_t* actualLe
                     Out("plActualLength", actualLength), In("lTimeout", timeout), Out("pBuf", buffer.data()));
 }
 
-HRESULT CDriverIOManager::InstrReadReply(SAFEARRAY** bytes, int32_t timeout) {
+HRESULT CDriverIOManager::InstrReadReply(SAFEARRAY** bytes, int32_t count, int32_t timeout) {
     const auto read = [&](const CDriverIOProvider& io) { return io.ReadReply(bytes); };
-    return Transfer(node_, "InstrRead", timeout, false, read, In("lTimeout", timeout), Out("ppsa", bytes));
+    return Transfer(node_, "InstrRead", timeout, false, read, In("cbDesired", count), In("lTimeout", timeout),
+                    Out("ppsa", bytes));
 }
 
 HRESULT CDriverIOManager::InstrWrite(SAFEARRAY* bytes, int32_t count, int32_t timeout) {

@@ -108,8 +108,8 @@ public:
     HRESULT InstrRead(std::string* reply, int32_t count, int32_t timeout, bool removeTrailing);
     HRESULT InstrRead(std::span<uint8_t> buffer, int32_t* actualLength, int32_t timeout = kKeepTimeout);
     /// The whole reply as it came, with the line feeds and all else that a binary block in it may hold. The
-    /// status is not asked for.
-    HRESULT InstrReadReply(SAFEARRAY** bytes, int32_t timeout = kKeepTimeout);
+    /// status is not asked for, and `count` is only what the trace shows.
+    HRESULT InstrReadReply(SAFEARRAY** bytes, int32_t count, int32_t timeout = kKeepTimeout);
     /// A count of -1 writes the whole array.
     HRESULT InstrWrite(SAFEARRAY* bytes, int32_t count, int32_t timeout = kKeepTimeout);
     HRESULT InstrWriteNoPoll(SAFEARRAY* bytes, int32_t count, int32_t timeout = kKeepTimeout);

@@ -116,7 +116,7 @@ void WriteParameterValue(const Element& parameter, const VARIANT& value, int32_t
 void WriteParameter(const Element& method, const TraceParamRecord& record, const CTracer& tracer) {
     constexpr std::string_view directions[] = {"In", "Out", "InOut"};
     const Element parameter = AppendElement(method, "Parameter");
-    SetAttribute(parameter, "Name", std::string(record.pointer ? "*" : "").append(record.name));
+    SetAttribute(parameter, "Name", std::string(record.starred ? "*" : "").append(record.name));
     SetAttribute(parameter, "Direction", directions[static_cast<size_t>(record.direction)]);
 
     const int32_t mostElements = tracer.TraceArray ? tracer.TraceArraySizeMax.load() : 0;
@@ -169,7 +169,8 @@ TraceParamRecord ParameterRecord(const Parameter& parameter, const Argument& arg
     // Nobody has checked the pointer to an array that goes in.
     SAFEARRAY* const none = nullptr;
     const void* variable = argument.out ? argument.out : &none;
-    return {parameter.name, parameter.direction, TraceCopy(type, variable), -1, nullptr, true};
+    const bool isList = parameter.type != Type::ByteArray;
+    return {parameter.name, parameter.direction, TraceCopy(type, variable), -1, nullptr, isList};
 }
 
 void CMethodTrace::WriteStartRecord(CTracer& tracer, std::string_view interface, std::string_view method,

@@ -21,7 +21,7 @@ struct TraceParamRecord {
     int32_t count = -1;  ///< of elements, when `value` refers to a plain array
     /// Takes the place of `value` for variables that no VARIANT can refer to.
     std::function<Variant()> read = nullptr;
-    bool pointer = false;  ///< the client passed a pointer to `value`: the file shows the name as "*name"
+    bool starred = false;  ///< the file shows the name as "*name", as for a list of values that goes in
 };
 
 using TraceParamRecords = std::vector<TraceParamRecord>;

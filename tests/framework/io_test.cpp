@@ -316,7 +316,7 @@ TEST_F(InstrumentIO, AWholeReplyIncludesTheBlocksInIt) {
         analyzer.Answer("STATE?", InPieces(state, 3));
         SAFEARRAY* bytes = nullptr;
         EXPECT_EQ(io.InstrWriteNoPoll("STATE?"), S_OK);
-        EXPECT_EQ(io.InstrReadReply(&bytes), S_OK);
+        EXPECT_EQ(io.InstrReadReply(&bytes, 1), S_OK);
         const Variant owner(VT_UI1, bytes);
         const auto reply = Elements<char>(bytes);
         EXPECT_EQ(std::string(reply.begin(), reply.end()), state + "\n");

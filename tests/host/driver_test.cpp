@@ -1,4 +1,6 @@
 // The inherent members as the host has them. What all drivers do alike is tested on the framework.
+#include <unistd.h>
+
 #include "platform/base/file.h"
 #include "tests/bench.h"
 
@@ -71,6 +73,25 @@ TEST(HostDriver, TracesItsCallsWhileThatIsSwitchedOn) {
     std::filesystem::remove(file);
     EXPECT_NE(trace.find("Name=\"get_Date\" Interface=\"IMervonSystem\""), std::string::npos) << trace;
     EXPECT_EQ(trace.find("get_Time"), std::string::npos);
+}
+
+TEST(HostDriver, TracesTheParametersOfAState) {
+    const auto file =
+        std::filesystem::temp_directory_path() / ("mervon-state-" + std::to_string(getpid()) + ".xml");
+    {
+        Bench bench(kHvk, kLive, "Trace=true, TraceName=" + file.string());
+        const auto system = bench.Host<IMervonSystem>();
+        bench.analyzer.Answer("*LRN?", "SYST:SET 1");
+        SAFEARRAY* state = nullptr;
+        EXPECT_EQ(system->GetState(&state), S_OK);
+        EXPECT_EQ(system->PutState(&state), S_OK);
+        SafeArrayDestroy(state);
+    }
+    const std::string trace = ReadFile(file);
+    std::filesystem::remove(file);
+    for (const char* parameter :
+         {R"(Name="Data" Direction="In")", R"(Name="cbDesired" Direction="In" Value="50000")"})
+        EXPECT_NE(trace.find(parameter), std::string::npos) << parameter;
 }
 
 }  // namespace
