@@ -41,7 +41,10 @@ public:
     NamedDispatch(const NamedDispatch&) = delete;
 
     HRESULT QueryInterface(const IID& iid, void** object) override {
-        return target_.QueryInterface(iid, object);
+        // The other side asks for IDispatch before each call. An object that aggregates the root may have
+        // none, or one of its own.
+        if (iid == IDispatch::Iid) return target_.QueryInterface(iid, object);
+        return target_.QueryWholeObject(iid, object);
     }
     uint32_t AddRef() override { return target_.AddRef(); }
     uint32_t Release() override { return target_.Release(); }

@@ -15,7 +15,7 @@ public:
     explicit Facet(CObjectModelNode& node) : node_(node) {}
 
     HRESULT QueryInterface(const IID& iid, void** object) override {
-        return node_.QueryInterface(iid, object);
+        return node_.QueryWholeObject(iid, object);
     }
     uint32_t AddRef() override { return node_.AddRef(); }
     uint32_t Release() override { return node_.Release(); }

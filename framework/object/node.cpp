@@ -46,9 +46,14 @@ HRESULT CObjectModelNode::QueryInterface(const IID& iid, void** object) {
     return S_OK;
 }
 
-/// One object has one identity: whichever interface is asked, IUnknown is always the same pointer.
+/// One object has one identity: whichever interface is asked, IUnknown is always the same pointer. That is
+/// the node's IDispatch, where it has one.
 IUnknown* CObjectModelNode::FindInterface(const IID& iid) {
-    if (iid == IUnknown::Iid || iid == ISupportErrorInfo::Iid) return errorInfo_.get();
+    if (iid == IUnknown::Iid) {
+        IUnknown* dispatch = FindOwnInterface(IDispatch::Iid);
+        return dispatch ? dispatch : errorInfo_.get();
+    }
+    if (iid == ISupportErrorInfo::Iid) return errorInfo_.get();
     if (IUnknown* own = FindOwnInterface(iid)) return own;
     for (size_t i = 0; i < entries_.size(); ++i)
         if (entries_[i]->interface->Answers(iid)) return facets_[i].Object();
@@ -110,6 +115,12 @@ uint32_t CRepCap::Release() {
     if (ended) delete this;
     if (left == 0) root.Release();  // may destroy the root, and with it this item
     return left;
+}
+
+std::string CRepCap::GetRepCapPath() {
+    const std::lock_guard guard(ObjectLock());
+    if (path_.empty()) path_ = std::string(ClassName()) + "[" + root_.GetVirtualName(name_) + "]";
+    return path_;
 }
 
 void CRepCap::Detach() {

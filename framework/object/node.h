@@ -30,7 +30,11 @@ public:
     CObjectModelNode(const CObjectModelNode&) = delete;
 
     // ---- The COM object
+    /// Answers from the node's own interfaces. Bodies ask here: an object that aggregates the root need not
+    /// pass on what they use.
     HRESULT QueryInterface(const IID& iid, void** object);
+    /// What a client gets who asks one of the node's interfaces for another.
+    virtual HRESULT QueryWholeObject(const IID& iid, void** object) { return QueryInterface(iid, object); }
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
 
@@ -49,6 +53,8 @@ public:
     virtual CObjectModelRootNodeBase& Root() = 0;
     /// Whether the root still knows the node. An item that it does not know has no instrument any more.
     virtual bool IsAttached() const { return true; }
+    /// Which item the node is, as its client calls it: "IviSpecAnTrace[Trace1]". Empty for a root.
+    virtual std::string GetRepCapPath() { return {}; }
 
     // ---- State that decides what a member may do
     bool IsInitialized();
@@ -99,6 +105,7 @@ public:
     uint32_t Release() override;
     CObjectModelRootNodeBase& Root() override { return root_; }
     bool IsAttached() const override { return attached_; }
+    std::string GetRepCapPath() override;
 
     const std::string& GetRepCapInstanceName() const { return name_; }
     /// 0-based, in the order of the class's names.
@@ -114,6 +121,7 @@ private:
     const std::string name_;
     std::atomic<int32_t> position_;
     const int32_t number_;
+    std::string path_;  ///< empty until it is asked for
 
     CObjectModelRootNodeBase& root_;
     std::mutex countLock_;

@@ -55,6 +55,10 @@ CObjectModelRootNodeBase::~CObjectModelRootNodeBase() {
     ReleaseChildObjects();
 }
 
+HRESULT CObjectModelRootNodeBase::QueryWholeObject(const IID& iid, void** object) {
+    return outer_ ? outer_->QueryInterface(iid, object) : QueryInterface(iid, object);
+}
+
 uint32_t CObjectModelRootNodeBase::AddRef() {
     return outer_ ? outer_->AddRef() : inner_->AddRef();
 }

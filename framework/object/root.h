@@ -48,6 +48,7 @@ public:
     explicit CObjectModelRootNodeBase(IUnknown* outer);
     ~CObjectModelRootNodeBase() override;
 
+    HRESULT QueryWholeObject(const IID& iid, void** object) override;
     uint32_t AddRef() override;
     uint32_t Release() override;
     CObjectModelRootNodeBase& Root() override { return *this; }

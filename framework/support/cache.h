@@ -22,6 +22,9 @@ public:
     void Validate() { validIn_ = period_; }
     void Invalidate() { validIn_ = 0; }
 
+    /// Whether the two stand for the same setting. Real numbers count to 14 decimal places.
+    static bool Compare(const Value& cached, const Value& wanted);
+
     /// Null unless a value of this kind is stored and valid.
     template <class T>
     const T* GetValue() const {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -40,6 +41,26 @@ protected:
     Analyzer analyzer;
     const ComPtr<TestDriver> driver = TestDriver::Create();
 };
+
+// ---- Cache
+
+TEST(Cache, ComparesRealNumbersToFourteenPlacesAndAllElseExactly) {
+    const std::tuple<CCacheEntry::Value, CCacheEntry::Value, bool> cases[] = {
+        {0.1 + 0.2, 0.3, true},
+        {1.00000000000001, 1.0, false},
+        {-0.999999999999999, -1.0, true},
+        {1e-15, 0.0, true},
+        {1e300, 2e300, false},
+        {INFINITY, INFINITY, true},
+        {NAN, NAN, false},
+        {7, 7, true},
+        {7, 8, false},
+        {u"SA", u"SA", true},
+        {u"SA", u"sa", false},
+    };
+    for (const auto& [cached, wanted, same] : cases)
+        EXPECT_EQ(CCacheEntry::Compare(cached, wanted), same) << testing::PrintToString(cached);
+}
 
 // ---- Option string
 
@@ -161,6 +182,24 @@ TEST_F(DriverTest, TakesItsSettingsFromTheConfigurationStoreBelowTheOptionString
     EXPECT_EQ(count, 42);
     EXPECT_FALSE(driver->GetOptionString("count", text));
     EXPECT_FALSE(driver->GetOptionString("nested", text));
+}
+
+TEST_F(DriverTest, AnItemsPathHasItsClassAndTheNameThatClientsUse) {
+    WriteStore(R"(<DriverSession Name="Session"><VirtualName Name="Door" MapTo="lan0"/></DriverSession>
+                  <LogicalName Name="Analyzer" Session="Session"/>
+                  <SoftwareModule Name="Mvr"/>)");
+    ASSERT_EQ(driver->Initialize("Analyzer", "Simulate=true"), S_OK) << TakeErrorText();
+    static constexpr ItemClassRecord events{"MervonEvent", {}, {}};
+    for (const char* name : {"LAN0", "LAN1"}) driver->AddItem(events, {name, 0});
+    const ComPtr door = driver->Items(events)[0];
+
+    EXPECT_EQ(driver->GetRepCapPath(), "");
+    EXPECT_EQ(door->GetRepCapPath(), "MervonEvent[Door]");
+    EXPECT_EQ(driver->Items(events)[1]->GetRepCapPath(), "MervonEvent[LAN1]");
+
+    ASSERT_EQ(driver->Close(), S_OK);
+    ASSERT_EQ(driver->Initialize("", "Simulate=true"), S_OK);
+    EXPECT_EQ(door->GetRepCapPath(), "MervonEvent[Door]");
 }
 
 TEST_F(DriverTest, APlainAddressTakesTheInitialSettingsOfTheDriversModule) {

@@ -68,6 +68,15 @@ TEST(HostObjectModel, OldAndNewInterfacesAreOne) {
               bench.Host<IIviDriverIdentity>().Get());
 }
 
+TEST(HostObjectModel, ARootsIdentityIsItsIDispatch) {
+    Bench bench(kHvk, kSimulated);
+    for (const auto& root :
+         {bench.Host<IUnknown>(), bench.Select<IUnknown>("EdgeGSM"), bench.Select<IUnknown>("WCDMA")}) {
+        EXPECT_EQ(root.Get(), root.As<IDispatch>().Get());
+        EXPECT_EQ(root.Get(), root.As<ISupportErrorInfo>().As<IUnknown>().Get());
+    }
+}
+
 /// The class that an object says it is of. Whatever interface that class names has to be there.
 struct DescribedClass {
     std::string name;
