@@ -139,7 +139,9 @@ HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argu
     const std::string_view* text = member.command.FindModelEntry(call.Family());
     if (text && !simulating) call.command_ = call.Fill(*text);
     const CommandScope command(node.IO(), member.ownCommand ? std::string() : call.command_);
-    return member.body(call);
+    const HRESULT hr = member.body(call);
+    if (FAILED(hr)) node.Errors().AdoptPendingError();
+    return hr;
 } catch (const Refused& refused) {
     return refused.result;
 } catch (const std::bad_alloc&) {

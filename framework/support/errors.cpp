@@ -82,6 +82,18 @@ HRESULT CErrorManager::ReportInvalidValueError(std::string_view member, std::str
     return ReportError(Message::InvalidValue, {value, member, parameter});
 }
 
+void CErrorManager::AdoptPendingError() {
+    ComPtr<IErrorInfo> error;
+    if (GetErrorInfo(0, error.Out()) != S_OK) return;
+    Bstr source, description;
+    error->GetSource(source.Out());
+    error->GetDescription(description.Out());
+    if (source.View().empty())
+        SetPendingError(ThisDeliverable().ClassId(), *iid_, description.Utf8());
+    else
+        SetErrorInfo(0, error.Get());
+}
+
 HRESULT CErrorManager::ReportIOError() {
     return ReportError(Message::IoGeneral, {TakeErrorText()});
 }

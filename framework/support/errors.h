@@ -28,6 +28,9 @@ public:
     HRESULT ReportIOError();
     HRESULT ReportIOTimeoutError();
 
+    /// An error that `Fail` has left is only a text. It gets this driver's name and the current interface.
+    void AdoptPendingError();
+
     /// The interface that errors are reported under; the previous one comes back.
     const GUID& SwapErrorIid(const GUID& iid) { return *iid_.exchange(&iid); }
 
