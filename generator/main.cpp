@@ -95,10 +95,17 @@ void GenerateC(const std::filesystem::path& output, const std::string& functions
     }
 }
 
+/// What the tests walk over.
+void GenerateWalk(const std::filesystem::path& output, const Input& input) {
+    const Resolved module(Describe(input), FindBodies(input.headers));
+    WriteFile(output / (Folder(input.module) + "_members.cpp"), WriteWalk(module));
+    WriteFile(output / (Folder(input.module) + "_c.cpp"), WriteCWalk(module));
+}
+
 }  // namespace
 
 int main(int count, char** arguments) try {
-    std::string output, functions;
+    std::string output, functions, walk;
     std::vector<Input> inputs;
     std::string option = "--output";
     for (int i = 1; i < count; ++i) {
@@ -107,6 +114,8 @@ int main(int count, char** arguments) try {
             option = argument;
         else if (option == "--output")
             output = argument;
+        else if (option == "--walk")
+            walk = argument;
         else if (option == "--c")
             functions = argument;
         else if (option == "--module" || option == "--outside")
@@ -117,14 +126,16 @@ int main(int count, char** arguments) try {
             inputs.back().descriptions.push_back(argument);
     }
     if (output.empty() || inputs.empty()) {
-        std::cerr
-            << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER]\n"
-               "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
-               "           --outside NAME [--bodies HEADER...] --descriptions FILE... [--outside ...]\n"
-               "Writes the C++ interfaces of each module, or with --c the C interface of all of them.\n";
+        std::cerr << "usage: generate OUTPUT-FOLDER [--c FUNCTIONS-HEADER | --walk SUBFOLDER]\n"
+                     "           --module NAME --bodies HEADER... --descriptions FILE... [--module ...]\n"
+                     "           --outside NAME [--bodies HEADER...] --descriptions FILE... [--outside ...]\n"
+                     "Writes the C++ interfaces of each module, or with --c the C interface of all of them,\n"
+                     "or with --walk the lists of their members for the tests.\n";
         return 2;
     }
-    if (functions.empty())
+    if (!walk.empty())
+        for (const Input& input : inputs) GenerateWalk(std::filesystem::path(output) / walk, input);
+    else if (functions.empty())
         for (const Input& input : inputs) GenerateModule(output, input);
     else
         GenerateC(output, functions, inputs);

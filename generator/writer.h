@@ -18,6 +18,11 @@ std::string WriteModule(const Resolved& module);
 /// One header that brings all of a module's interfaces.
 std::string WriteUmbrella(const Resolved& module);
 
+/// For the tests: a module's members, each with its parameters and a way to call it.
+std::string WriteWalk(const Resolved& module);
+/// The same of its C functions and attributes.
+std::string WriteCWalk(const Resolved& module);
+
 /// "edgegsm" for MervonEdgeGSM: the folder of its public headers.
 std::string Folder(const std::string& module);
 

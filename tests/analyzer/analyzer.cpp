@@ -125,6 +125,7 @@ struct Output {
 struct Record {
     Messages messages;
     std::string bytes;
+    int connections = 0;
 };
 
 struct Client {
@@ -147,6 +148,8 @@ public:
 
     uint16_t Port() const;
     void SetAnswer(std::string query, std::function<Reply()> answer);
+    void SetOtherAnswers(std::function<Reply(const std::string&)> answer);
+    void Say(const std::string& line);
     /// Waits until all that has been sent to the analyzer is received, then reads or changes the record.
     template <class Use>
     auto WithRecord(Use use);
@@ -167,6 +170,7 @@ private:
     /// Of a compound message the queries answer, in one line.
     Reply AnswerTo(const std::string& message);
     std::function<Reply()> FindAnswer(const std::string& query);
+    Reply OtherAnswerTo(const std::string& message);
 
     int listener_;
     int wake_;
@@ -175,6 +179,8 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::map<std::string, std::function<Reply()>> answers_;
+    std::function<Reply(const std::string&)> otherAnswers_;
+    std::string unasked_;
     Record record_;
     uint64_t asked_ = 0;
     uint64_t caughtUp_ = 0;
@@ -223,6 +229,17 @@ void Analyzer::Server::SetAnswer(std::string query, std::function<Reply()> answe
     answers_[WithoutColon(std::move(query))] = std::move(answer);
 }
 
+void Analyzer::Server::SetOtherAnswers(std::function<Reply(const std::string&)> answer) {
+    const std::lock_guard lock(mutex_);
+    otherAnswers_ = std::move(answer);
+}
+
+void Analyzer::Server::Say(const std::string& line) {
+    const std::lock_guard lock(mutex_);
+    unasked_ += line + "\n";
+    Wake();
+}
+
 template <class Use>
 auto Analyzer::Server::WithRecord(Use use) {
     std::unique_lock lock(mutex_);
@@ -258,6 +275,10 @@ void Analyzer::Server::Run() {
             for (const Client& client : clients_) close(client.socket);
             clients_.clear();
             hangUp_ = false;
+        }
+        if (!unasked_.empty()) {
+            for (Client& client : clients_) client.output.push_back({.bytes = unasked_});
+            unasked_.clear();
         }
         if (!arrived) caughtUp_ = asked;
         changed_.notify_all();
@@ -302,6 +323,8 @@ void Analyzer::Server::Accept() {
     const int on = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     clients_.push_back({socket});
+    const std::lock_guard lock(mutex_);
+    ++record_.connections;
 }
 
 bool Analyzer::Server::Receive(Client& client) {
@@ -360,7 +383,14 @@ Reply Analyzer::Server::AnswerTo(const std::string& message) {
         if (!all.silent) reply.text = all.text + ";" + reply.text;
         all = std::move(reply);
     }
-    return all;
+    return all.silent ? OtherAnswerTo(message) : all;
+}
+
+Reply Analyzer::Server::OtherAnswerTo(const std::string& message) {
+    std::unique_lock lock(mutex_);
+    const auto answer = otherAnswers_;
+    lock.unlock();
+    return answer ? answer(message) : Silence();
 }
 
 std::function<Reply()> Analyzer::Server::FindAnswer(const std::string& query) {
@@ -402,6 +432,14 @@ void Analyzer::AnswerInTurn(std::string query, std::vector<Reply> replies) {
     });
 }
 
+void Analyzer::AnswerOthers(std::function<Reply(const std::string& message)> compute) {
+    server_->SetOtherAnswers(std::move(compute));
+}
+
+void Analyzer::Say(const std::string& line) {
+    server_->Say(line);
+}
+
 Messages Analyzer::Received() {
     return server_->WithRecord([](const Record& record) { return record.messages; });
 }
@@ -412,6 +450,14 @@ Messages Analyzer::TakeReceived() {
 
 std::string Analyzer::ReceivedBytes() {
     return server_->WithRecord([](const Record& record) { return record.bytes; });
+}
+
+std::string Analyzer::TakeReceivedBytes() {
+    return server_->WithRecord([](Record& record) { return std::exchange(record.bytes, {}); });
+}
+
+int Analyzer::Connections() {
+    return server_->WithRecord([](const Record& record) { return record.connections; });
 }
 
 bool Analyzer::WaitFor(std::string_view message) {

@@ -64,6 +64,10 @@ public:
     void Answer(std::string query, std::function<Reply()> compute);
     /// Gives one answer after the other and stays with the last.
     void AnswerInTurn(std::string query, std::vector<Reply> replies);
+    /// Computes the answer to each message that would get none, on the analyzer's own thread.
+    void AnswerOthers(std::function<Reply(const std::string& message)> compute);
+    /// Sends a line that nobody has asked for, behind the answers so far.
+    void Say(const std::string& line);
 
     /// The messages received, without their line feeds. All that a client sent before this call is among
     /// them.
@@ -72,6 +76,10 @@ public:
     Messages TakeReceived();
     /// Every byte received, line feeds included.
     std::string ReceivedBytes();
+    /// The same, and forgets them.
+    std::string TakeReceivedBytes();
+    /// How often clients have connected.
+    int Connections();
     /// Waits until the message has come, five seconds at most.
     bool WaitFor(std::string_view message);
 

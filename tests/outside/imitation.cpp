@@ -73,8 +73,11 @@ SAFEARRAY* ArrayOf(Type type, const std::vector<double>& points) {
 
 HRESULT Imitate(Call& call) {
     const std::string name = std::string(call.member.interface->name) + "." + std::string(call.member.name);
-    const ImitatedAnswer answer = imitation.answers[name];
+    const auto laidDown = imitation.answers.find(name);
+    const ImitatedAnswer answer =
+        laidDown == imitation.answers.end() ? imitation.otherwise : laidDown->second;
     std::string line = name;
+    size_t scalars = 0;
     for (size_t i = 0; i < call.member.parameters.size(); ++i) {
         const Parameter& parameter = call.member.parameters[i];
         if (parameter.direction != Direction::Out) line += " " + Describe(parameter, call.Raw(i));
@@ -85,7 +88,8 @@ HRESULT Imitate(Call& call) {
             call.Root().QueryInterface(call.member.child ? call.member.child->iid : IUnknown::Iid,
                                        &call.Out<void*>(i));
         } else {
-            call.Answer(i, {answer.text, answer.number});
+            call.Answer(
+                i, {answer.text, scalars < answer.points.size() ? answer.points[scalars++] : answer.number});
         }
     }
     imitation.calls.push_back(line);

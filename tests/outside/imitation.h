@@ -19,7 +19,7 @@ HRESULT Imitate(Call& call);
 struct ImitatedAnswer {
     double number = 0;                ///< scalars; a text when there is one
     std::string text = {};            ///< of a text, or of the error
-    std::vector<double> points = {};  ///< an array
+    std::vector<double> points = {};  ///< an array, or a number for each of several scalars
     HRESULT result = S_OK;
     std::function<void()> during = {};  ///< runs inside the call
 };
@@ -28,6 +28,7 @@ struct ImitatedAnswer {
 struct Imitation {
     std::vector<std::string> calls;                 ///< "IMervonSAFrequency.put_Start 1000000"
     std::map<std::string, ImitatedAnswer> answers;  ///< by "IMervonSAFrequency.get_Start"
+    ImitatedAnswer otherwise;                       ///< of all other members
 };
 
 }  // namespace mervon

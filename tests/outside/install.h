@@ -9,12 +9,13 @@
 /// Installs an imitated personality beside the drivers, and forgets what earlier tests did with it.
 inline mervon::Imitation& InstallImitation(const char* library) {
     InstallDrivers();
-    static mervon::Imitation& imitation = [&]() -> mervon::Imitation& {
+    static std::map<std::string, mervon::Imitation*> installed;
+    mervon::Imitation*& imitation = installed[library];
+    if (!imitation) {
         Module module;
         EXPECT_EQ(module.Load(library), S_OK);
         EXPECT_EQ(module.Register(), S_OK);
-        return *static_cast<mervon::Imitation*>(dlsym(dlopen(library, RTLD_NOW), "imitation"));
-    }();
-    imitation = {};
-    return imitation;
+        imitation = static_cast<mervon::Imitation*>(dlsym(dlopen(library, RTLD_NOW), "imitation"));
+    }
+    return *imitation = {};
 }
