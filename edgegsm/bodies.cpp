@@ -20,11 +20,11 @@ HRESULT SearchMarker(Call& call) {
     return call.Send();
 }
 
-HRESULT CorrectionLoss(Call& call) {
+HRESULT CorrectionLoss(Call& call, const CorrectionLossConstants& given) {
     const bool writes = call.member.kind == Kind::Put;
     if (call.Family() != JWN) return writes ? WriteValue(call) : QueryValue(call);
 
-    const std::string gain(call.Text(0)), loss(call.Text(1));
+    const std::string gain(given.gain), loss(given.loss);
     if (!writes) {
         double& value = call.Out<double>(0);
         double gained = 0;

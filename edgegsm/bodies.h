@@ -10,11 +10,14 @@ namespace mervon {
 ///     method Search(MarkerSearchType SearchType)  "CALC:EEVM:MARK%d:%s"  unchecked  body SearchMarker
 HRESULT SearchMarker(Call& call);
 
-/// The loss ahead of the input. JWN instruments keep it in two settings, a gain and a loss, which the
-/// constants name.
+struct CorrectionLossConstants {
+    std::string_view gain;
+    std::string_view loss;
+};
+/// The loss ahead of the input. JWN instruments keep it in two settings, which the constants name.
 ///     rw double CorrectionLossBaseStation  ":SENS:CORR:BTS:RF:LOSS"  own
-///         body CorrectionLoss(":SENS:CORR:BTS:GAIN", ":SENS:CORR:BTS:LOSS")
-HRESULT CorrectionLoss(Call& call);
+///         body CorrectionLoss(gain ":SENS:CORR:BTS:GAIN", loss ":SENS:CORR:BTS:LOSS")
+HRESULT CorrectionLoss(Call& call, const CorrectionLossConstants& given);
 
 /// Sends the value, but no more than 24. A clipped call succeeds and leaves the reason as the thread's error
 /// object.

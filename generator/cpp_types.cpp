@@ -54,6 +54,12 @@ std::string Quoted(const std::string& text) {
     return quoted + "\"";
 }
 
+std::string Joined(const std::vector<std::string>& elements) {
+    std::string list;
+    for (const std::string& element : elements) list += (list.empty() ? "" : ", ") + element;
+    return list;
+}
+
 std::string GuidLiteral(const GUID& guid) {
     char text[120];
     const auto& d = guid.Data4;

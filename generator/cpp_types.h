@@ -17,6 +17,8 @@ std::string ParameterList(const Resolved& module, const Signature& signature);
 std::string RecordType(const Resolved& module, const TypeName& type);
 /// A C++ string literal.
 std::string Quoted(const std::string& text);
+/// With commas between them.
+std::string Joined(const std::vector<std::string>& elements);
 std::string GuidLiteral(const GUID& guid);
 std::string FamilyMask(const std::vector<std::string>& families);
 

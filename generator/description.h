@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cctype>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -24,6 +25,8 @@ struct Mistake {
     Place place;
     std::string reason;
 };
+
+inline const std::vector<std::string> kFamilies{"TRB", "GLD", "HVK", "JWN", "ZCU"};
 
 /// A text, a number, or the name of an enum value.
 struct Literal {
@@ -64,6 +67,17 @@ struct OwnKeyword {
     Cases keywords;
 };
 
+/// What a description gives a body: `most 6`, `except RawIQ Results on TRB`, `ordered`.
+struct GivenConstant {
+    Place place;
+    std::string name;
+    std::vector<Literal> values;
+    std::vector<std::string> families;
+
+    /// Constants have names in lower case; what begins with a capital is an entry of the body's list.
+    bool IsEntry() const { return std::isupper(static_cast<unsigned char>(name.front())); }
+};
+
 /// What a description says of one getter, one setter or one method.
 struct Accessor {
     Cases command;
@@ -75,7 +89,8 @@ struct Accessor {
     std::string need;  ///< the function that has to succeed before the member does its work
     std::string body, driverOperation;
     std::string forward;  ///< the member of another interface that does the work
-    std::vector<Cases> constants;
+    std::string passed;   ///< a number that it gets ahead of the arguments
+    std::vector<GivenConstant> constants;
     std::vector<Refusal> refusals;
     std::vector<OwnKeyword> keywords;
     std::string cName;  ///< of the C function, without its prefix; "none" when there is none
@@ -83,7 +98,8 @@ struct Accessor {
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, unchecked = false, quoted = false, noPoll = false,
-         clearFirst = false, noSimulation = false, once = false, sessionless = false, optional = false;
+         clearFirst = false, noSimulation = false, selects = false, once = false, sessionless = false,
+         optional = false;
 };
 
 struct Member {
@@ -154,9 +170,7 @@ struct ItemClass {
 
 /// One description file.
 struct File {
-    std::string path;
     std::string stem;  ///< "edge_evm"
-    std::string help;
     std::vector<Enum> enums;
     std::vector<Interface> interfaces;
     std::vector<ItemClass> itemClasses;

@@ -18,7 +18,9 @@ struct Form {
 using Forms = std::map<std::string, Form>;
 
 /// Moves the forms of a file from its tokens to `forms`.
-void TakeForms(const std::string& path, Tokens& tokens, Forms& forms);
+void TakeForms(Tokens& tokens, Forms& forms);
+/// A form may be like others, but not in a circle.
+void CheckNesting(const Forms& forms);
 
 /// The form's members with these texts in its places, as if they stood on that line.
 Tokens Fill(const Form& form, const std::vector<std::string>& texts, int line);

@@ -2,7 +2,6 @@
 
 #include <cctype>
 
-#include "generator/description.h"
 #include "platform/base/file.h"
 
 namespace generator {
@@ -18,9 +17,10 @@ public:
         while (SkipBlanks()) {
             Token token = Next();
             token.firstOnLine = tokens.empty() || tokens.back().line != token.line;
+            token.written = {path_, token.line};
             tokens.push_back(std::move(token));
         }
-        tokens.push_back({Token::Kind::End, "the end of the file", line_, 0, true});
+        tokens.push_back({Token::Kind::End, "the end of the file", line_, 0, true, {path_, line_}});
         return tokens;
     }
 

@@ -27,18 +27,6 @@ void WriteFile(const std::filesystem::path& path, const std::string& text) {
     if (!out.flush()) throw Mistake{{path.string(), 0}, "the file cannot be written"};
 }
 
-/// The bodies that descriptions may name are those that the module's headers declare.
-std::set<std::string> FindBodies(const std::vector<std::string>& headers) {
-    static const std::regex declaration(R"(HRESULT\s+(\w+)\(Call&)");
-    std::set<std::string> bodies;
-    for (const std::string& header : headers) {
-        const std::string text = ReadFile(header);
-        for (std::sregex_iterator match(text.begin(), text.end(), declaration), end; match != end; ++match)
-            bodies.insert((*match)[1]);
-    }
-    return bodies;
-}
-
 /// The descriptions of a module, and the headers that declare its bodies.
 struct Input {
     std::string module;
@@ -51,18 +39,19 @@ Module Describe(const Input& input) {
 }
 
 void GenerateModule(const std::filesystem::path& output, const Input& input) {
-    const Resolved module(Describe(input), FindBodies(input.headers));
+    const Resolved module(Describe(input), ReadDeclarations(input.headers));
     const std::string folder = Folder(input.module);
-    const bool headersOnly = input.outside && input.headers.empty();
-    for (const File& file : module.Get().files) {
-        WriteFile(output / "mervon" / folder / (file.stem + ".h"), WriteHeader(module, file));
-        if (!headersOnly)
-            WriteFile(output / folder / (file.stem + ".cpp"), WriteSource(module, file, input.headers));
+    std::map<std::filesystem::path, std::string> files;  // none is written before all are free of mistakes
+    for (const File& file : module.Get().files)
+        files["mervon/" + folder + "/" + file.stem + ".h"] = WriteHeader(module, file);
+    files["mervon/" + folder + ".h"] = WriteUmbrella(module);
+    if (!input.outside || !input.headers.empty()) {
+        for (const File& file : module.Get().files)
+            files[folder + "/" + file.stem + ".cpp"] = WriteSource(module, file, input.headers);
+        files["records/" + folder + ".h"] = WriteRecordsHeader(module);
+        files[folder + "/module.cpp"] = WriteModule(module);
     }
-    WriteFile(output / "mervon" / (folder + ".h"), WriteUmbrella(module));
-    if (headersOnly) return;
-    WriteFile(output / "records" / (folder + ".h"), WriteRecordsHeader(module));
-    WriteFile(output / folder / "module.cpp", WriteModule(module));
+    for (const auto& [path, text] : files) WriteFile(output / path, text);
 }
 
 /// A header with the project's headers that it includes written out in it.
@@ -84,7 +73,9 @@ void GenerateC(const std::filesystem::path& output, const std::string& functions
     std::list<Resolved> resolved;
     std::vector<CModule> modules;
     for (const Input& input : inputs)
-        modules.push_back(MakeCModule(resolved.emplace_back(Describe(input), FindBodies(input.headers))));
+        modules.push_back(
+            MakeCModule(resolved.emplace_back(Describe(input), ReadDeclarations(input.headers))));
+    CheckForwardingOutside(resolved);
     CheckUnique(modules);
     WriteFile(output / "mervon.h", WriteCHeader(ReadWhole(functions), modules));
     WriteFile(output / "c" / "attributes.cpp", WriteCAttributeTables(modules));
@@ -97,7 +88,7 @@ void GenerateC(const std::filesystem::path& output, const std::string& functions
 
 /// What the tests walk over.
 void GenerateWalk(const std::filesystem::path& output, const Input& input) {
-    const Resolved module(Describe(input), FindBodies(input.headers));
+    const Resolved module(Describe(input), ReadDeclarations(input.headers));
     WriteFile(output / (Folder(input.module) + "_members.cpp"), WriteWalk(module));
     WriteFile(output / (Folder(input.module) + "_c.cpp"), WriteCWalk(module));
 }

@@ -10,25 +10,57 @@ const std::set<std::string> kPlainTypes{"bool", "short", "long", "double", "stri
 /// Interfaces that no description holds.
 const std::set<std::string> kPlatformInterfaces{"IUnknown", "IFormattedIO488"};
 
-Parameter Value(const Member& member, Parameter::Direction direction) {
-    return {direction, member.type, "val"};
+Parameter Value(const TypeName& type) {
+    return {Parameter::Direction::Out, type, "val"};
+}
+
+/// Why `other` cannot do the work of a member that forwards to it; empty when it can.
+std::string WrongForwarding(const Resolved& module, const Interface& other, const Signature& signature) {
+    const std::vector<Signature> members = module.Signatures(other);
+    const auto found = std::ranges::find(members, signature.tracedName, &Signature::tracedName);
+    if (found == members.end()) return other.name + " has no " + signature.tracedName;
+    const bool fits =
+        found->parameters.size() == signature.parameters.size() + !signature.accessor->passed.empty();
+    return fits ? "" : other.name + "." + signature.tracedName + " has other parameters";
+}
+
+void CheckForwarding(const std::list<Resolved>& modules, const Resolved& module, const Interface& interface) {
+    const auto owner = std::ranges::find_if(
+        modules, [&](const Resolved& one) { return one.FindInterface(interface.forwards); });
+    if (owner == modules.end()) throw Mistake{interface.place, "there is no interface " + interface.forwards};
+    for (const Signature& signature : module.Signatures(interface)) {
+        if (signature.accessor->forward.empty() || !signature.accessor->body.empty()) continue;
+        const std::string reason =
+            WrongForwarding(*owner, *owner->FindInterface(interface.forwards), signature);
+        if (!reason.empty()) throw Mistake{signature.member->place, reason};
+    }
 }
 
 }  // namespace
 
-std::vector<size_t> Conversions(const std::string& text) {
-    std::vector<size_t> places;
-    for (size_t at = text.find('%'); at != std::string::npos; at = text.find('%', at + 1))
-        places.push_back(at);
-    return places;
-}
-
-bool IsNumberConversion(const std::string& text, size_t at) {
-    return at > 0 && text[at - 1] != ' ' && text[at - 1] != ',' && text.compare(at, 2, "%d") == 0;
+std::vector<mervon::Conversion> Conversions(const std::string& text) {
+    std::vector<mervon::Conversion> all;
+    for (auto next = mervon::FindConversion(text); next; next = mervon::FindConversion(text, next->end))
+        all.push_back(*next);
+    return all;
 }
 
 const std::string& NumberName(const Interface& interface, const Accessor& accessor) {
     return accessor.number.empty() ? interface.number : accessor.number;
+}
+
+bool IsRootNumber(const std::string& name) {
+    return !name.empty() && name != "item" && name != "place";
+}
+
+bool IsOwn(const Interface& interface, const Accessor& accessor) {
+    if (accessor.pushed) return false;
+    if (accessor.own || accessor.quoted || interface.own) return true;
+    return IsRootNumber(NumberName(interface, accessor)) &&
+           std::ranges::any_of(accessor.command, [](const Case& command) {
+               return std::ranges::any_of(Conversions(command.value.text),
+                                          &mervon::Conversion::IsHeaderNumber);
+           });
 }
 
 const std::string& NeedOf(const Interface& interface, const Accessor& accessor) {
@@ -47,10 +79,16 @@ size_t RefusedArgument(const Signature& signature, const Refusal& refusal) {
     return signature.parameters.size() - 1;
 }
 
-Resolved::Resolved(Module module, const std::set<std::string>& bodies) : module_(std::move(module)) {
+Resolved::Resolved(Module module, Declarations declared)
+    : module_(std::move(module)), declared_(std::move(declared)) {
     Index();
-    for (const File& file : module_.files)
-        for (const Interface& interface : file.interfaces) Check(interface, bodies);
+    for (const File& file : module_.files) {
+        for (const ItemClass& itemClass : file.itemClasses)
+            for (const std::string& interface : itemClass.interfaces)
+                if (!FindInterface(interface))
+                    throw Mistake{itemClass.place, "there is no interface " + interface};
+        for (const Interface& interface : file.interfaces) Check(interface);
+    }
 }
 
 void Resolved::Index() {
@@ -61,28 +99,21 @@ void Resolved::Index() {
         for (const ItemClass& itemClass : file.itemClasses) {
             if (!itemClasses_.emplace(itemClass.name, &itemClass).second)
                 throw Mistake{itemClass.place, itemClass.name + " is described twice"};
-            itemInterfaces_.insert(itemClass.interfaces.begin(), itemClass.interfaces.end());
+            for (const std::string& interface : itemClass.interfaces) itemInterfaces_[interface] = &itemClass;
         }
         for (const Interface& interface : file.interfaces) {
             if (!interfaces_.emplace(interface.name, std::pair(&interface, &file)).second)
                 throw Mistake{interface.place, interface.name + " is described twice"};
             if (!interface.base.empty()) bases_.insert(interface.base);
-            AddNumber(interface.number);
             for (const Member& member : interface.members) {
-                AddNumber(member.get.number);
-                AddNumber(member.put.number);
+                const std::string& number = NumberName(interface, member.put);
+                if (member.put.selects && !std::ranges::count(numbers_, number)) numbers_.push_back(number);
                 const std::string getter = interface.name + "::get_" + member.name;
                 if (member.kind == Member::Kind::Item) itemGetters_.emplace(member.type.name, getter);
                 for (const std::string& answered : member.answers) itemGetters_.emplace(answered, getter);
             }
         }
     }
-}
-
-void Resolved::AddNumber(const std::string& name) {
-    const bool ofItem = name == "item" || name == "place";
-    const bool known = std::find(numbers_.begin(), numbers_.end(), name) != numbers_.end();
-    if (!name.empty() && !ofItem && !known) numbers_.push_back(name);
 }
 
 const Enum* Resolved::FindEnum(const std::string& type) const {
@@ -110,6 +141,11 @@ std::string Resolved::ItemGetterOf(const Interface& interface) const {
     return found == itemGetters_.end() ? "" : found->second;
 }
 
+const ItemClass* Resolved::ItemClassOf(const Interface& interface) const {
+    const auto found = itemInterfaces_.find(interface.name);
+    return found == itemInterfaces_.end() ? nullptr : found->second;
+}
+
 const File& Resolved::FileOf(const Interface& interface) const {
     return *interfaces_.at(interface.name).second;
 }
@@ -132,25 +168,25 @@ std::vector<Signature> Resolved::Signatures(const Interface& interface) const {
         switch (member.kind) {
             case Member::Kind::Method: add("", member.get, Signature::Kind::Method); break;
             case Member::Kind::Child:
-                parameters = {{Direction::Out, {member.target, false}, "val"}};
+                parameters.push_back(Value({member.target}));
                 add("get_", member.get, Signature::Kind::Child);
                 break;
             case Member::Kind::Count:
-                parameters = {{Direction::Out, {"long", false}, "val"}};
+                parameters.push_back(Value({"long"}));
                 add("get_", member.get, Signature::Kind::Count);
                 break;
             case Member::Kind::Item:
-                parameters = {{Direction::In, {"string", false}, "Name"},
-                              {Direction::Out, member.type, "val"}};
+                parameters.push_back({Direction::In, {"string"}, "Name"});
+                parameters.push_back(Value(member.type));
                 add("get_", member.get, Signature::Kind::Item);
                 break;
             case Member::Kind::Name:
-                parameters = {{Direction::In, {"long", false}, "Index"},
-                              {Direction::Out, {"string", false}, "val"}};
+                parameters.push_back({Direction::In, {"long"}, "Index"});
+                parameters.push_back(Value({"string"}));
                 add("get_", member.get, Signature::Kind::Name);
                 break;
             default:
-                parameters.push_back(Value(member, Direction::Out));
+                parameters.push_back(Value(member.type));
                 if (member.Readable()) add("get_", member.get, Signature::Kind::Get);
                 parameters.back().direction = Direction::In;
                 if (member.Writable()) add("put_", member.put, Signature::Kind::Put);
@@ -183,7 +219,7 @@ bool Resolved::NamesItem(const Interface& interface, const Signature& signature)
            });
 }
 
-void Resolved::Check(const Interface& interface, const std::set<std::string>& bodies) const {
+void Resolved::Check(const Interface& interface) const {
     if (!interface.base.empty() && interface.base != "IUnknown" && !FindInterface(interface.base))
         throw Mistake{interface.place, "there is no interface " + interface.base};
     const std::vector<Signature> signatures = Signatures(interface);
@@ -192,7 +228,12 @@ void Resolved::Check(const Interface& interface, const std::set<std::string>& bo
     for (const Signature& signature : signatures) {
         if (!names.insert(signature.name).second)
             throw Mistake{signature.member->place, signature.name + " is described twice"};
-        CheckAccessor(interface, signature, bodies);
+        for (const auto wrong :
+             {&Resolved::WrongName, &Resolved::WrongWork, &Resolved::WrongValue, &Resolved::WrongCommand}) {
+            if (const std::string reason = (this->*wrong)(interface, signature); !reason.empty())
+                throw Mistake{signature.member->place, interface.name + "." + signature.name + ": " + reason};
+            if (IsOutside()) break;  // what its members do is no matter of ours
+        }
     }
 }
 
@@ -209,64 +250,76 @@ void Resolved::CheckSlots(const std::vector<Signature>& signatures) const {
     }
 }
 
-void Resolved::CheckForwarding(const Interface& interface, const Signature& signature) const {
-    const auto fail = [&](const std::string& reason) { throw Mistake{signature.member->place, reason}; };
-    const Interface* other = FindInterface(interface.forwards);
-    const std::vector<Signature> members = Signatures(*other);
-    const auto found = std::find_if(members.begin(), members.end(), [&](const Signature& member) {
-        return member.tracedName == signature.tracedName;
-    });
-    if (found == members.end()) fail(other->name + " has no " + signature.tracedName);
-    if (found->parameters.size() != signature.parameters.size())
-        fail(other->name + "." + signature.tracedName + " has other parameters");
-}
-
-void Resolved::CheckAccessor(const Interface& interface, const Signature& signature,
-                             const std::set<std::string>& bodies) const {
-    const Member& member = *signature.member;
-    const Accessor& accessor = *signature.accessor;
-    const auto fail = [&](const std::string& reason) {
-        throw Mistake{member.place, interface.name + "." + signature.name + ": " + reason};
-    };
-
+std::string Resolved::WrongName(const Interface& interface, const Signature& signature) const {
     for (const Parameter& parameter : signature.parameters)
         if (!kPlainTypes.count(parameter.type.name) && !FindEnum(parameter.type.name) &&
             !IsInterface(parameter.type.name))
-            fail("there is no type " + parameter.type.name);
-    if (IsOutside()) return;  // what its members do is no matter of ours
-    const bool collection = member.kind == Member::Kind::Count || member.kind == Member::Kind::Item ||
-                            member.kind == Member::Kind::Name;
-    if (collection && !FindItemClass(member.target)) fail("there is no class " + member.target);
+            return "there is no type " + parameter.type.name;
+    for (const std::string& answered : signature.member->answers)
+        if (!FindInterface(answered)) return "there is no interface " + answered;
+
+    const std::string& number = NumberName(interface, *signature.accessor);
+    if (IsRootNumber(number) && !std::ranges::count(numbers_, number))
+        return "no member selects the number " + number;
+    if (!IsRootNumber(number) && !number.empty() && !IsOnItem(interface))
+        return "it is numbered by an item, but no class has its interface";
+    return "";
+}
+
+std::string Resolved::WrongWork(const Interface& interface, const Signature& signature) const {
+    const Member& member = *signature.member;
+    const Accessor& accessor = *signature.accessor;
+    if (member.kind >= Member::Kind::Count && !FindItemClass(member.target))
+        return "there is no class " + member.target;
     for (const std::string& function : {accessor.body, NeedOf(interface, accessor)})
-        if (!function.empty() && !bodies.count(function)) fail("there is no body " + function);
-    if (ForwardsInside(interface, accessor)) CheckForwarding(interface, signature);
-    if (accessor.command.empty() && accessor.body.empty() && accessor.driverOperation.empty() &&
-        accessor.forward.empty() && (member.IsProperty() || member.kind == Member::Kind::Method))
-        fail("it has neither a command nor a body");
+        if (!function.empty() && !declared_.bodies.count(function)) return "there is no body " + function;
+    if (!accessor.driverOperation.empty() && !declared_.operations.count(accessor.driverOperation))
+        return "the driver has no operation " + accessor.driverOperation;
+    if (ForwardsInside(interface, accessor))
+        return WrongForwarding(*this, *FindInterface(interface.forwards), signature);
+    const bool hasWork = !accessor.command.empty() || !accessor.body.empty() ||
+                         !accessor.driverOperation.empty() || !accessor.forward.empty();
+    return hasWork || member.kind > Member::Kind::Method ? "" : "it has neither a command nor a body";
+}
 
-    const auto checkValue = [&](size_t argument, const std::string& name) {
-        const Enum* enumeration = argument < signature.parameters.size()
-                                      ? FindEnum(signature.parameters[argument].type.name)
-                                      : nullptr;
-        if (!enumeration || !FindValue(*enumeration, name)) fail("its type has no value " + name);
-    };
+std::string Resolved::WrongValue(const Interface&, const Signature& signature) const {
+    const Accessor& accessor = *signature.accessor;
+    const size_t last = signature.parameters.size() - 1;
+    std::vector<std::pair<size_t, std::string>> named;  // enum values, each with the argument that it is of
     for (const Refusal& refusal : accessor.refusals)
-        checkValue(RefusedArgument(signature, refusal), refusal.value);
-    for (const OwnKeyword& keyword : accessor.keywords)
-        checkValue(signature.parameters.size() - 1, keyword.value);
-    for (const Case& simulated : accessor.simulated)
-        if (simulated.value.kind == Literal::Kind::Name && simulated.value.text != "true" &&
-            simulated.value.text != "false")
-            checkValue(signature.parameters.size() - 1, simulated.value.text);
+        named.emplace_back(RefusedArgument(signature, refusal), refusal.value);
+    for (const OwnKeyword& keyword : accessor.keywords) named.emplace_back(last, keyword.value);
+    for (const auto& [families, value] : accessor.simulated)
+        if (value.kind == Literal::Kind::Name && value.text != "true" && value.text != "false")
+            named.emplace_back(last, value.text);
 
-    const size_t places = PlacesOf(signature) + NamesItem(interface, signature);
-    for (const Case& command : accessor.command) {
-        if (!accessor.wholeCommand) continue;
-        size_t needed = 0;
-        for (const size_t at : Conversions(command.value.text))
-            needed += NumberName(interface, accessor).empty() || !IsNumberConversion(command.value.text, at);
-        if (needed > places) fail("its command has more conversions than it has arguments");
+    for (const auto& [argument, name] : named) {
+        const Enum* enumeration =
+            signature.parameters.empty() ? nullptr : FindEnum(signature.parameters[argument].type.name);
+        if (!enumeration || !FindValue(*enumeration, name)) return "its type has no value " + name;
     }
+    return "";
+}
+
+std::string Resolved::WrongCommand(const Interface& interface, const Signature& signature) const {
+    const Accessor& accessor = *signature.accessor;
+    if (!accessor.wholeCommand) return "";
+    const bool numbered = !NumberName(interface, accessor).empty();
+    for (const Case& command : accessor.command) {
+        size_t needed = 0;
+        for (const mervon::Conversion& conversion : Conversions(command.value.text))
+            needed += !numbered || !conversion.IsHeaderNumber();
+        if (needed > PlacesOf(signature) + NamesItem(interface, signature))
+            return "its command has more conversions than it has arguments";
+    }
+    return "";
+}
+
+void CheckForwardingOutside(const std::list<Resolved>& modules) {
+    for (const Resolved& module : modules)
+        for (const File& file : module.Get().files)
+            for (const Interface& interface : file.interfaces)
+                if (!interface.forwards.empty()) CheckForwarding(modules, module, interface);
 }
 
 }  // namespace generator

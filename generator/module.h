@@ -1,10 +1,13 @@
 #pragma once
 
+#include <list>
 #include <map>
 #include <set>
 #include <string>
 #include <vector>
 
+#include "framework/support/conversion.h"
+#include "generator/bodies.h"
 #include "generator/description.h"
 
 namespace generator {
@@ -24,7 +27,7 @@ struct Signature {
 /// that a description can hold, so that generated code always compiles.
 class Resolved {
 public:
-    Resolved(Module module, const std::set<std::string>& bodies);
+    Resolved(Module module, Declarations declared);
     Resolved(const Resolved&) = delete;
 
     const Module& Get() const { return module_; }
@@ -40,6 +43,9 @@ public:
     /// What gives the objects with this interface by their names: "IMervonSATraces::get_Item". Empty for the
     /// interfaces of the driver itself.
     std::string ItemGetterOf(const Interface& interface) const;
+    /// Null for an interface of the root.
+    const ItemClass* ItemClassOf(const Interface& interface) const;
+    const DeclaredBody& BodyOf(const Accessor& accessor) const { return declared_.bodies.at(accessor.body); }
     const File& FileOf(const Interface& interface) const;
 
     /// The members in the order of the interface's table, each accessor on its own.
@@ -56,45 +62,52 @@ public:
     const std::vector<std::string>& Numbers() const { return numbers_; }
     size_t NumberIndex(const std::string& name) const;
 
-    bool IsOnItem(const Interface& interface) const { return itemInterfaces_.count(interface.name) > 0; }
+    bool IsOnItem(const Interface& interface) const { return ItemClassOf(interface) != nullptr; }
     /// An interface that another one of the same object extends is answered by that one.
     bool IsExtended(const Interface& interface) const { return bases_.count(interface.name) > 0; }
 
 private:
     void Index();
-    void AddNumber(const std::string& name);
     /// How many conversions of a command the argument fills: a keyword of two pieces fills two.
     size_t PlacesOf(const Parameter& parameter) const;
     size_t PlacesOf(const Signature& signature) const;
-    void Check(const Interface& interface, const std::set<std::string>& bodies) const;
+    void Check(const Interface& interface) const;
     void CheckSlots(const std::vector<Signature>& signatures) const;
-    void CheckForwarding(const Interface& interface, const Signature& signature) const;
-    void CheckAccessor(const Interface& interface, const Signature& signature,
-                       const std::set<std::string>& bodies) const;
+    // Each of these gives the first thing that is wrong with a member, or nothing.
+    std::string WrongName(const Interface& interface, const Signature& signature) const;
+    std::string WrongWork(const Interface& interface, const Signature& signature) const;
+    std::string WrongValue(const Interface& interface, const Signature& signature) const;
+    std::string WrongCommand(const Interface& interface, const Signature& signature) const;
 
     Module module_;
+    Declarations declared_;
     std::map<std::string, const Enum*> enums_;
     std::map<std::string, std::pair<const Interface*, const File*>> interfaces_;
     std::map<std::string, const ItemClass*> itemClasses_;
     std::map<std::string, std::string> itemGetters_;  ///< by the interface of the items
-    std::set<std::string> itemInterfaces_, bases_;
+    std::map<std::string, const ItemClass*> itemInterfaces_;
+    std::set<std::string> bases_;
     std::vector<std::string> numbers_;
 };
 
 /// Of an interface's own members: IUnknown's three come before them.
 inline constexpr int kFirstSlot = 3;
 
-/// The places of a text's conversions.
-std::vector<size_t> Conversions(const std::string& text);
+std::vector<mervon::Conversion> Conversions(const std::string& text);
 /// The number that a member's commands carry; empty when there is none.
 const std::string& NumberName(const Interface& interface, const Accessor& accessor);
+/// Whether that is one which the root keeps, and not the item's own.
+bool IsRootNumber(const std::string& name);
+/// Whether the member sends its text itself.
+bool IsOwn(const Interface& interface, const Accessor& accessor);
 /// Null when the enum has no such value.
 const EnumValue* FindValue(const Enum& enumeration, const std::string& name);
 /// The function that has to succeed before the member does its work; empty when there is none.
 const std::string& NeedOf(const Interface& interface, const Accessor& accessor);
 /// The argument that a refusal is about: the one named in its message, or else the value.
 size_t RefusedArgument(const Signature& signature, const Refusal& refusal);
-/// Whether the conversion stands inside the command's header and so takes the member's number.
-bool IsNumberConversion(const std::string& text, size_t at);
+
+/// Only all modules together tell whether an outside one has the members that others forward to.
+void CheckForwardingOutside(const std::list<Resolved>& modules);
 
 }  // namespace generator

@@ -11,7 +11,7 @@ namespace generator {
 
 namespace {
 
-const std::set<std::string> kFamilies{"TRB", "GLD", "HVK", "JWN", "ZCU"};
+const std::set<std::string> kReadings{"nonzero", "one", "number", "unquoted"};
 
 class Parser {
 public:
@@ -20,7 +20,6 @@ public:
 
     File Run() {
         File file;
-        file.path = path_;
         const size_t slash = path_.rfind('/') + 1;
         file.stem = path_.substr(slash, path_.rfind('.') - slash);
         while (Peek().kind != Token::Kind::End) {
@@ -44,7 +43,7 @@ private:
     const Token& Peek(size_t ahead = 0) const { return tokens_[std::min(at_ + ahead, tokens_.size() - 1)]; }
     Token Take() { return tokens_[at_ < tokens_.size() - 1 ? at_++ : at_]; }
     [[noreturn]] void Fail(const Token& token, const std::string& reason) const {
-        throw Mistake{{path_, token.line}, reason};
+        throw Mistake{token.written, reason};
     }
     bool Accept(const std::string& text) {
         if (!Peek().Is(text)) return false;
@@ -57,6 +56,10 @@ private:
     std::string Word(const std::string& what) {
         if (Peek().kind != Token::Kind::Word) Fail(Peek(), "expected " + what + ", not " + Peek().text);
         return Take().text;
+    }
+    /// Some enum values and items are named by numbers alone.
+    std::string Name(const std::string& what) {
+        return Peek().kind == Token::Kind::Number ? Take().text : Word(what);
     }
     std::string Number(const std::string& what) {
         char* end = nullptr;
@@ -76,6 +79,12 @@ private:
     }
     Place Here() const { return {path_, Peek().line}; }
 
+    /// Whether the braces of what began at `start` close here.
+    bool Closes(const Place& start, const std::string& name) {
+        if (Peek().BeginsAnother()) throw Mistake{start, name + " has no closing }"};
+        return Accept("}");
+    }
+
     /// An entry goes on over the lines that stand further in than its first.
     bool GoesOn(int column) const {
         const Token& next = Peek();
@@ -84,9 +93,12 @@ private:
     }
 
     // ---- Pieces
-    bool AtFamily() const { return Peek().kind == Token::Kind::Word && kFamilies.count(Peek().text); }
+    bool AtFamily() const {
+        return Peek().kind == Token::Kind::Word && std::ranges::count(kFamilies, Peek().text);
+    }
 
     std::vector<std::string> Families() {
+        if (!AtFamily()) Fail(Peek(), "expected a family, not " + Peek().text);
         std::vector<std::string> families;
         while (AtFamily()) families.push_back(Take().text);
         return families;
@@ -101,15 +113,17 @@ private:
     }
 
     /// VALUE, or FAMILIES VALUE FAMILIES VALUE ... else VALUE
-    Cases ReadCases() {
+    template <class ReadValue>
+    Cases ReadCases(const ReadValue& readValue) {
         Cases cases;
         do {
-            std::vector<std::string> families = Families();
-            const bool byDefault = families.empty();
-            cases.push_back({std::move(families), ReadLiteral()});
-            if (byDefault) break;
-        } while (AtFamily() || Accept("else"));
+            std::vector<std::string> families = AtFamily() ? Families() : std::vector<std::string>();
+            cases.push_back({std::move(families), readValue()});
+        } while (!cases.back().families.empty() && (AtFamily() || Accept("else")));
         return cases;
+    }
+    Cases ReadTexts() {
+        return ReadCases([&] { return Literal{Literal::Kind::Text, Text("a family or a text")}; });
     }
 
     std::string FullEnumName(const std::string& name) const {
@@ -120,20 +134,22 @@ private:
         Enum result{Here(), help, FullEnumName(Word("the enum's name")), {}};
         const std::vector<std::string> families = Accept("on") ? Families() : std::vector<std::string>();
         Expect("{");
-        while (!Accept("}")) {
+        while (!Closes(result.place, result.name)) {
             EnumValue value;
             value.families = families;
             value.help = Help();
             value.place = Here();
             const int column = Peek().column;
-            value.name = Take().text;
+            value.name = Name("an enum value");
+            if (std::ranges::count(result.values, value.name, &EnumValue::name))
+                throw Mistake{value.place, value.name + " is described twice"};
             Expect("=");
             value.number = static_cast<int32_t>(std::stoll(Number("the value's number"), nullptr, 0));
             while (GoesOn(column)) {
                 if (Accept("on"))
                     value.families = Families();
                 else
-                    value.keywords = ReadCases();
+                    value.keywords = ReadTexts();
             }
             result.values.push_back(std::move(value));
         }
@@ -149,10 +165,10 @@ private:
             if (!mervon::GuidFromText(Text("the category's GUID"), result.categories.emplace_back()))
                 throw Mistake{result.place, "the category is no GUID"};
         if (!Accept("{")) return result;
-        for (int32_t number = 0; !Accept("}"); ++number) {
-            const Token name = Take();
+        for (int32_t number = 0; !Closes(result.place, result.name); ++number) {
+            const std::string name = Name("an item's name");
             if (Accept("=")) number = std::stoi(Number("the item's number"));
-            result.names.push_back({name.text, std::to_string(number)});
+            result.names.push_back({name, std::to_string(number)});
         }
         return result;
     }
@@ -191,8 +207,9 @@ private:
                 Fail(word, "an interface has no option " + word.text);
             }
         }
-        while (!Accept("}")) {
+        for (;;) {
             const std::string help = Help();
+            if (Closes(result.place, result.name)) return result;
             if (Accept("like"))
                 InsertForm();
             else if (Member* known = Find(result, Peek().text))
@@ -200,7 +217,6 @@ private:
             else
                 result.members.push_back(ReadMember(result, help));
         }
-        return result;
     }
 
     void InsertForm() {
@@ -255,8 +271,6 @@ private:
                 parameter.direction = Parameter::Direction::InOut;
             } else if (Accept("timeout")) {
                 parameter.timeout = true;
-            } else {
-                Accept("in");
             }
             parameter.type = ReadType();
             parameter.name = Word("the parameter's name");
@@ -330,7 +344,7 @@ private:
         bool whole = !member.IsProperty();
         while (GoesOn(column)) {
             if (Peek().kind == Token::Kind::Text || AtFamily()) {
-                const Cases command = ReadCases();
+                const Cases command = ReadTexts();
                 for (Accessor* accessor : accessors) {
                     accessor->command = command;
                     accessor->wholeCommand = whole;
@@ -370,15 +384,21 @@ private:
             return [=](Accessor& a) { a.families = families; };
         }
         if (name == "sim") {
-            const Cases values = ReadCases();
+            const Cases values = ReadCases([&] { return ReadLiteral(); });
             return [=](Accessor& a) { a.simulated = values; };
         }
         if (name == "with") {
             const std::string argument = Text("the first argument");
             return [=](Accessor& a) { a.firstArgument = argument; };
         }
+        if (name == "passes") {
+            const std::string number = Number("the number that goes first");
+            return [=](Accessor& a) { a.passed = number; };
+        }
         if (name == "read") {
-            const std::string reading = Word("strict, nonzero, one, number or unquoted");
+            if (!kReadings.count(Peek().text))
+                Fail(Peek(), "expected nonzero, one, number or unquoted, not " + Peek().text);
+            const std::string reading = Take().text;
             return [=](Accessor& a) { a.reading = reading; };
         }
         if (name == "timeout") {
@@ -395,8 +415,8 @@ private:
             return [=](Accessor& a) { a.number = number; };
         }
         if (name == "keyword") {
-            const std::string value = EnumValueName();
-            const OwnKeyword keyword{value, ReadCases()};
+            const std::string value = Name("an enum value");
+            const OwnKeyword keyword{value, ReadTexts()};
             return [=](Accessor& a) { a.keywords.push_back(keyword); };
         }
         if (name == "needs") {
@@ -405,11 +425,8 @@ private:
         }
         if (name == "body") {
             const std::string body = Word("the body's name");
-            const std::vector<Cases> constants = ReadConstants();
-            return [=](Accessor& a) {
-                a.body = body;
-                a.constants = constants;
-            };
+            const std::vector<GivenConstant> constants = ReadConstants();
+            return [=](Accessor& a) { SetBody(a, body, constants); };
         }
         if (name == "c") {
             const std::string function = Word("the C function's name");
@@ -433,6 +450,7 @@ private:
             {"nopoll", [](Accessor& a) { a.noPoll = true; }},
             {"clear", [](Accessor& a) { a.clearFirst = true; }},
             {"nosim", [](Accessor& a) { a.noSimulation = true; }},
+            {"selects", [](Accessor& a) { a.selects = true; }},
             {"once", [](Accessor& a) { a.once = true; }},
             {"sessionless", [](Accessor& a) { a.sessionless = true; }},
             {"optional", [](Accessor& a) { a.optional = true; }},
@@ -443,27 +461,37 @@ private:
         return flag->second;
     }
 
-    std::vector<Cases> ReadConstants() {
-        std::vector<Cases> constants;
-        if (!Accept("(") || Accept(")")) return constants;
-        do constants.push_back(ReadCases());
-        while (Accept(","));
+    /// (NAME VALUES on FAMILIES, ...)
+    std::vector<GivenConstant> ReadConstants() {
+        std::vector<GivenConstant> constants;
+        if (!Accept("(")) return constants;
+        do {
+            GivenConstant constant{Peek().written, Word("a constant's name"), {}, {}};
+            while (Peek().kind != Token::Kind::Sign && !Peek().Is("on"))
+                constant.values.push_back(ReadLiteral());
+            if (Accept("on")) constant.families = Families();
+            constants.push_back(std::move(constant));
+        } while (Accept(","));
         Expect(")");
         return constants;
     }
 
-    /// Some values are named by numbers alone.
-    std::string EnumValueName() {
-        const Token token = Take();
-        if (token.kind != Token::Kind::Word && token.kind != Token::Kind::Number)
-            Fail(token, "expected an enum value, not " + token.text);
-        return token.text;
+    /// A member that has this body already keeps the constants that are not given anew.
+    static void SetBody(Accessor& accessor, const std::string& body,
+                        const std::vector<GivenConstant>& given) {
+        std::erase_if(accessor.constants, [&](const GivenConstant& old) {
+            return accessor.body != body || std::ranges::any_of(given, [&](const GivenConstant& constant) {
+                       return constant.name == old.name || (constant.IsEntry() && old.IsEntry());
+                   });
+        });
+        accessor.body = body;
+        accessor.constants.insert(accessor.constants.end(), given.begin(), given.end());
     }
 
     /// VALUE, VALUE... on FAMILIES as "parameter" in "method" named "constant"
     std::vector<Refusal> ReadRefusals(bool invalid) {
         std::vector<std::string> values;
-        do values.push_back(EnumValueName());
+        do values.push_back(Name("an enum value"));
         while (Accept(","));
         Refusal refusal;
         refusal.invalid = invalid;
@@ -492,8 +520,9 @@ std::vector<File> ParseFiles(const std::vector<std::string>& paths, const std::s
     std::vector<Tokens> tokens;
     for (const std::string& path : paths) {
         tokens.push_back(ReadTokens(path));
-        TakeForms(path, tokens.back(), forms);
+        TakeForms(tokens.back(), forms);
     }
+    CheckNesting(forms);
     std::vector<File> files;
     for (size_t i = 0; i < paths.size(); ++i)
         files.push_back(Parser(paths[i], module, std::move(tokens[i]), forms).Run());

@@ -2,6 +2,7 @@
 #include <set>
 #include <sstream>
 
+#include "generator/constants.h"
 #include "generator/cpp_types.h"
 #include "generator/writer.h"
 
@@ -36,8 +37,7 @@ private:
     std::string Array(const std::string& name, const std::string& type,
                       const std::vector<std::string>& elements) {
         if (elements.empty()) return "{}";
-        std::string list;
-        for (const std::string& element : elements) list += (list.empty() ? "" : ", ") + element;
+        const std::string list = Joined(elements);
         const auto [array, isNew] =
             arrays_.emplace(type + list, "k" + name + std::to_string(arrays_.size() + 1));
         if (isNew) out_ << "static constexpr " << type << " " << array->second << "[] = {" << list << "};\n";
@@ -59,8 +59,8 @@ private:
         });
     }
 
-    std::string Constants(const Cases& cases, const Enum* enumeration) {
-        return Array("Constant", "CModelBasedType<Constant>", cases, [&](const Case& one) {
+    std::string Simulated(const Cases& cases, const Enum* enumeration) {
+        return Array("Simulated", "CModelBasedType<Constant>", cases, [&](const Case& one) {
             const bool isNumber = one.value.kind == Literal::Kind::Number;
             const bool isText = one.value.kind == Literal::Kind::Text;
             return "{" + FamilyMask(one.families) + ", {" + (isNumber ? "{}" : Quoted(one.value.text)) +
@@ -92,8 +92,8 @@ private:
         commands.insert(commands.end(), byDefault.begin(), byDefault.end());
         const std::string commandRows = Array("Keywords", "CEnumCommand", commands);
         const std::string supportedRows = Array("Supported", "CEnumSupportedModel", supported);
-        out_ << "constinit const CEnumCommandTable " << enumeration.name << "Commands{"
-             << Quoted(enumeration.name) << ", " << commandRows << ", " << supportedRows << "};\n\n";
+        out_ << "constinit const CEnumCommandTable " << enumeration.name << "Commands{" << commandRows << ", "
+             << supportedRows << "};\n\n";
     }
 
     // ---- Interfaces
@@ -142,7 +142,7 @@ private:
         add("forwards", forwarded ? "&" + interface.forwards + "Record" : "");
         add("needsConnection", accessor.connected.value_or(!open) ? "" : "false");
         add("cacheKey", cached ? Quoted(interface.name + "." + signature.tracedName.substr(4)) : "");
-        add("simulated", signature.kind == Kind::Put ? "" : Constants(accessor.simulated, enumeration));
+        add("simulated", signature.kind == Kind::Put ? "" : Simulated(accessor.simulated, enumeration));
         add("ownCommand", own ? "true" : "");
         add("refusesUnknownEnum", checked && !accessor.unchecked ? "true" : "");
         add("polls", accessor.noPoll || interface.noPoll ? "false" : "");
@@ -158,13 +158,25 @@ private:
         add("child", open ? "&" + child + "Record" : "");
         add("refused", Refusals(signature));
         add("keywords", OwnKeywords(accessor, enumeration));
-        add("constants", ConstantLists(accessor, enumeration));
         return record + "}";
     }
 
-    std::string ConstantLists(const Accessor& accessor, const Enum* enumeration) {
-        return Array("Constants", "CModelBasedMap<Constant>", accessor.constants,
-                     [&](const Cases& cases) { return Constants(cases, enumeration); });
+    /// A body that the description names, with its constants if it declares any.
+    std::string NamedBody(const Interface& interface, const Signature& signature) {
+        const std::string& body = signature.accessor->body;
+        const std::string& type = module_.BodyOf(*signature.accessor).type;
+        const std::vector<ConstantRow> rows = ResolveConstants(module_, interface, signature);
+        if (type.empty()) return body;
+        const std::string table =
+            Array("Constants", "CModelBasedType<" + type + ">", rows, [&](const ConstantRow& row) {
+                std::vector<std::string> fields;
+                for (const auto& [name, elementType, elements] : row.values)
+                    fields.push_back(
+                        "." + name + " = " +
+                        (elementType.empty() ? elements[0] : Array("List", elementType, elements)));
+                return "{" + FamilyMask(row.families) + ", {" + Joined(fields) + "}}";
+            });
+        return "WithConstants<" + body + ", " + table + ">";
     }
 
     std::string NumberSourceOf(const Interface& interface, const Signature& signature) const {
@@ -238,17 +250,6 @@ private:
                                                                 : interface.families);
     }
 
-    static bool IsOwn(const Interface& interface, const Accessor& accessor) {
-        if (accessor.pushed) return false;
-        if (accessor.own || accessor.quoted || interface.own) return true;
-        const std::string& number = NumberName(interface, accessor);
-        if (number.empty() || number == "item" || number == "place") return false;
-        for (const Case& command : accessor.command)
-            for (const size_t at : Conversions(command.value.text))
-                if (IsNumberConversion(command.value.text, at)) return true;
-        return false;
-    }
-
     static std::string ReadingOf(const Accessor& accessor, bool own) {
         if (accessor.reading == "number") return "Reading::Number";
         if (accessor.reading == "nonzero") return "Reading::NonZero";
@@ -256,18 +257,18 @@ private:
         return accessor.reading == "one" || (own && accessor.reading.empty()) ? "Reading::One" : "";
     }
 
-    std::string BodyOf(const Interface& interface, const Signature& signature) const {
+    std::string BodyOf(const Interface& interface, const Signature& signature) {
         static const char* const bodies[] = {"QueryValue", "WriteValue", "SendCommand", "GetChild",
                                              "CountItems", "GetItem",    "GetItemName"};
         const Accessor& accessor = *signature.accessor;
         if (module_.IsOutside()) return "Imitate";
         if (!accessor.driverOperation.empty())
             return "CallDriver<&" + module_.Name() + "::" + accessor.driverOperation + ">";
-        if (!accessor.body.empty()) return accessor.body;
+        if (!accessor.body.empty()) return NamedBody(interface, signature);
         if (module_.ForwardsInside(interface, accessor)) return "CallForwarded";
         if (!accessor.forward.empty())
             return (accessor.optional ? "ForwardOptional<&" : "Forward<&") + accessor.forward +
-                   (accessor.firstArgument.empty() ? "" : ", " + accessor.firstArgument) + ">";
+                   (accessor.passed.empty() ? "" : ", " + accessor.passed) + ">";
         if (accessor.quoted && signature.kind == Signature::Kind::Get) return "QueryQuoted";
         const bool answers = signature.kind == Signature::Kind::Method && !signature.parameters.empty() &&
                              signature.parameters.back().direction != Direction::In;

@@ -18,29 +18,22 @@ HRESULT CheckTitleMode(Call& call) {
 
 }  // namespace
 
-HRESULT SendAndWait(Call& call) {
+HRESULT SendAndWait(Call& call, const SendAndWaitConstants& given) {
     if (call.Simulating()) return S_OK;
     HRESULT hr = call.IO().InstrPrintCommandNoPoll();
-    if (SUCCEEDED(hr)) hr = static_cast<Mervon&>(call.Root()).WaitAsClient(call.Number(0));
+    if (SUCCEEDED(hr)) hr = static_cast<Mervon&>(call.Root()).WaitAsClient(given.wait);
     return SUCCEEDED(hr) && call.member.polls ? call.IO().PollInstrumentErrors() : hr;
 }
 
-HRESULT UseStateRegister(Call& call) {
+HRESULT UseStateRegister(Call& call, const SendAndWaitConstants& given) {
     const std::string identifier = call.In<std::string>(0);
     if (identifier.empty() || identifier.find_first_not_of("0123456789") != std::string::npos)
         return call.InvalidValue(0);
-    return SendAndWait(call);
+    return SendAndWait(call, given);
 }
 
-HRESULT CallInTurn(Call& call) {
-    HRESULT hr = S_OK;
-    for (size_t i = 0; i < call.member.constants.size() && SUCCEEDED(hr); ++i)
-        hr = call.Invoke(call.Text(i), {call.Raw(i)});
-    return hr;
-}
-
-HRESULT AnswerConstant(Call& call) {
-    call.Answer(call.ValueIndex(), *call.FindConstant(0));
+HRESULT AnswerConstant(Call& call, const FixedAnswer& given) {
+    call.Out<int32_t>(call.ValueIndex()) = given.value;
     return S_OK;
 }
 

@@ -6,16 +6,18 @@ namespace mervon {
 
 // What the host's members do beyond data, where the plain query or command is part of it.
 
-/// Sends the command and waits until the instrument has done it. Constant: the time to wait, in milliseconds.
-HRESULT SendAndWait(Call& call);
+struct SendAndWaitConstants {
+    int32_t wait;  ///< milliseconds at most
+};
+/// Sends the command and waits until the instrument has done it.
+HRESULT SendAndWait(Call& call, const SendAndWaitConstants& given);
 /// The same for a numbered register of the instrument that the client names.
-HRESULT UseStateRegister(Call& call);
+HRESULT UseStateRegister(Call& call, const SendAndWaitConstants& given);
 
-/// Calls other members of the same interface, each with the argument in its place, up to the first failure.
-/// Constants: the members' names.
-HRESULT CallInTurn(Call& call);
-/// Answers with the constant.
-HRESULT AnswerConstant(Call& call);
+struct FixedAnswer {
+    int32_t value;
+};
+HRESULT AnswerConstant(Call& call, const FixedAnswer& given);
 
 /// One family answers with a number in place of the value's keyword.
 HRESULT QueryCommandCalibrationAuto(Call& call);

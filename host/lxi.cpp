@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "framework/road/bodies.h"
-#include "host/bodies.h"
 #include "host/mervon.h"
 #include "host/messages.h"
 
@@ -41,11 +39,11 @@ bool IsOnWiredBus(std::string_view name) {
 }
 
 /// By the kind of source that the item's name stands for.
-void ChooseText(Call& call) {
+void ChooseText(Call& call, const SourceTexts& given) {
     const std::string& name = call.Item().GetRepCapInstanceName();
     const bool isAlarm = name.size() == 6 && name.starts_with("ALARM");
-    if (IsOnWiredBus(name)) call.Replace(call.Text(0));
-    if (isAlarm && call.FindConstant(1)) call.Replace(call.Text(1));
+    if (IsOnWiredBus(name)) call.Replace(given.wired);
+    if (isAlarm && given.alarm) call.Replace(*given.alarm);
 }
 
 }  // namespace
@@ -114,8 +112,8 @@ HRESULT DisableAllAlarms(Call& call) {
 
 // ---- Items
 
-HRESULT ConfigureItem(Call& call) {
-    return call.Simulating() ? CallInTurn(call) : call.Send();
+HRESULT ConfigureItem(Call& call, const CallInTurnConstants& given) {
+    return call.Simulating() ? CallInTurn(call, given) : call.Send();
 }
 
 HRESULT QueryStatusEventEnabled(Call& call) {
@@ -125,9 +123,10 @@ HRESULT QueryStatusEventEnabled(Call& call) {
     return hr;
 }
 
-HRESULT QueryDateTime(Call& call) {
+HRESULT QueryDateTime(Call& call, const QueryDateTimeConstants& given) {
     if (call.Simulating()) {
-        for (size_t i : {0, 1}) call.Answer(i, {call.Text(i)});
+        call.Answer(0, {given.simulatedDate});
+        call.Answer(1, {given.simulatedTime});
         return S_OK;
     }
     std::string reply;
@@ -143,27 +142,26 @@ HRESULT QueryDateTime(Call& call) {
     return hr;
 }
 
-HRESULT QueryBySource(Call& call) {
-    ChooseText(call);
+HRESULT QueryBySource(Call& call, const SourceTexts& given) {
+    ChooseText(call, given);
     return QueryValue(call);
 }
 
-HRESULT WriteBySource(Call& call) {
-    ChooseText(call);
+HRESULT WriteBySource(Call& call, const SourceTexts& given) {
+    ChooseText(call, given);
     return WriteValue(call);
 }
 
 // ---- Event log, clock and trigger
 
-HRESULT QuerySystemTime(Call& call) {
-    HRESULT hr = S_OK;
-    for (size_t i = 0; i < 2 && SUCCEEDED(hr); ++i) {
-        if (call.Simulating())
-            call.Out<double>(i) = 0;
-        else
-            hr = call.IO().InstrQuery(call.Text(i), &call.Out<double>(i));
+HRESULT QuerySystemTime(Call& call, const ClockQueries& given) {
+    double &seconds = call.Out<double>(0), &fraction = call.Out<double>(1);
+    if (call.Simulating()) {
+        seconds = fraction = 0;
+        return S_OK;
     }
-    return hr;
+    const HRESULT hr = call.IO().InstrQuery(given.seconds, &seconds);
+    return SUCCEEDED(hr) ? call.IO().InstrQuery(given.fraction, &fraction) : hr;
 }
 
 HRESULT QueryMeasurementTime(Call& call) {
@@ -189,12 +187,12 @@ HRESULT QuerySynchronized(Call& call) {
     return hr;
 }
 
-HRESULT SelectTriggerSource(Call& call) {
+HRESULT SelectTriggerSource(Call& call, const TriggerSourceTexts& given) {
     const std::string name = UpperCase(call.ArgumentText(0));
     const std::string_view source = Trim(name);
     if (source.starts_with("LXI"))
         return call.Errors().ReportInvalidValueError(call.member.name, kNoWiredBus, call.In<std::string>(0));
-    return call.Send(Format(call.Text(source.starts_with("ALARM") ? 1 : 0), source));
+    return call.Send(Format(source.starts_with("ALARM") ? given.alarm : given.event, source));
 }
 
 }  // namespace mervon

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "framework/road/call.h"
+#include "framework/road/bodies.h"
 
 namespace mervon {
 
@@ -25,23 +25,38 @@ HRESULT DisableAllAlarms(Call& call);
 
 // ---- Items
 
-/// Several settings with one command, or with one call each while simulating. Constants: the setters of the
-/// arguments.
-HRESULT ConfigureItem(Call& call);
+/// Several settings with one command, or with one call each while simulating.
+HRESULT ConfigureItem(Call& call, const CallInTurnConstants& given);
 HRESULT QueryStatusEventEnabled(Call& call);
-/// Constants: the date and the time of a simulated alarm.
-HRESULT QueryDateTime(Call& call);
-/// Constants: the text for a line of the wired trigger bus, and for an alarm where that differs.
-HRESULT QueryBySource(Call& call);
-HRESULT WriteBySource(Call& call);
+
+struct QueryDateTimeConstants {
+    std::string_view simulatedDate;
+    std::string_view simulatedTime;
+};
+HRESULT QueryDateTime(Call& call, const QueryDateTimeConstants& given);
+
+/// Texts in place of the member's own, for trigger sources that are no events of the network.
+struct SourceTexts {
+    std::string_view wired;  ///< for a line of the wired trigger bus
+    std::optional<std::string_view> alarm = {};
+};
+HRESULT QueryBySource(Call& call, const SourceTexts& given);
+HRESULT WriteBySource(Call& call, const SourceTexts& given);
 
 // ---- Event log, clock and trigger
 
-/// Constants: the queries for the seconds and for the fraction.
-HRESULT QuerySystemTime(Call& call);
+struct ClockQueries {
+    std::string_view seconds;
+    std::string_view fraction;
+};
+HRESULT QuerySystemTime(Call& call, const ClockQueries& given);
 HRESULT QueryMeasurementTime(Call& call);
 HRESULT QuerySynchronized(Call& call);
-/// Constants: the texts for an event and for an alarm.
-HRESULT SelectTriggerSource(Call& call);
+
+struct TriggerSourceTexts {
+    std::string_view event;
+    std::string_view alarm;
+};
+HRESULT SelectTriggerSource(Call& call, const TriggerSourceTexts& given);
 
 }  // namespace mervon

@@ -90,14 +90,12 @@ HRESULT specan_detail::Forward(Call& call, const Target& target) {
 }
 
 HRESULT CheckInputImpedance(Call& call) {
-    return call.In<double>(0) == 50 ? S_OK : NotSupported(call);
+    return call.In<double>(0) == 50 ? S_OK : NotSupported(call, {});
 }
 
-HRESULT ConfigureTrigger(Call& call) {
-    static constexpr std::string_view setters[] = {"put_Level", "put_Slope"};
-    const auto first = static_cast<size_t>(call.Number(0));
-    if (FAILED(call.Invoke(setters[first], {call.Raw(first)}))) return NotSupported(call);
-    return call.Invoke(setters[1 - first], {call.Raw(1 - first)});
+HRESULT ConfigureTrigger(Call& call, const CallInTurnConstants& given) {
+    if (FAILED(call.Invoke(given.properties.front()))) return NotSupported(call, {});
+    return CallInTurn(call, {given.properties.subspan(1)});
 }
 
 HRESULT GetMarkerName(Call& call) {

@@ -64,8 +64,8 @@ HRESULT ForwardOptional(Call& call) {
 
 /// The input has 50 ohms and nothing to set.
 HRESULT CheckInputImpedance(Call& call);
-/// Sets level and slope of a trigger. Constant: the argument that goes first, because a model may lack it.
-HRESULT ConfigureTrigger(Call& call);
+/// Sets the properties of a trigger in their order. A model that refuses the first does not have the trigger.
+HRESULT ConfigureTrigger(Call& call, const CallInTurnConstants& given);
 
 // Markers and traces have names here and numbers in the personality.
 HRESULT GetMarkerName(Call& call);

@@ -81,11 +81,9 @@ HRESULT Mervon::GetScreenImage(SAFEARRAY** image) {
     if (SUCCEEDED(hr)) hr = WaitAsClient(35000);
     if (FAILED(hr)) return hr;
     hr = ReadScreenImage(file.read, image);
-    ComPtr<IErrorInfo> whyUnread;
-    if (FAILED(hr)) GetErrorInfo(0, whyUnread.Out());
-    const HRESULT removed = IO().InstrWriteNoPoll(file.remove);
-    if (SUCCEEDED(hr)) return removed;
-    SetErrorInfo(0, whyUnread.Get());
+    if (SUCCEEDED(hr)) return IO().InstrWriteNoPoll(file.remove);
+    const PendingErrorScope whyUnread;
+    IO().InstrWriteNoPoll(file.remove);
     return hr;
 }
 

@@ -11,82 +11,102 @@ namespace mervon {
 // ---- Markers. The interface is `numbered by` a name of its own, such as EdgeEVMMarker; the root keeps the
 // number.
 
-/// The marker that the interface's other members work on, from 1 to the constant. A family without a constant
-/// has no markers: there a setter does nothing.
-///     rw long ActiveMarker  sim 1  body ActiveMarker(HVK ZCU 4 TRB GLD 12)
-HRESULT ActiveMarker(Call& call);
-/// How many markers there are; a family without a constant leaves the value as it is.
-///     ro long Count  nosim  body MarkerCount(HVK ZCU 4 TRB GLD 12)
-HRESULT MarkerCount(Call& call);
-/// Reads the properties that the constants name, in their order, into the parameters named after them; the
-/// first failure ends it. With `sim 0` a simulated marker stands at 0, whatever its properties say.
+struct MarkerConstants {
+    int32_t markers = 0;  ///< how many the instrument has
+};
+/// The marker that the interface's other members work on, counted from 1. Without markers the setter does
+/// nothing.
+///     rw long ActiveMarker  selects  body ActiveMarker(markers 4 on HVK ZCU, markers 12 on TRB GLD)
+HRESULT ActiveMarker(Call& call, const MarkerConstants& given);
+///     ro long Count  nosim  body MarkerCount(markers 12)
+HRESULT MarkerCount(Call& call, const MarkerConstants& given);
+
+/// Reads the properties in their order. With `sim 0` a simulated marker stands at 0, whatever they say.
 ///     method Query(inout double pPosition, inout double pAmplitude)
 ///         sim 0  body QueryMarker(Amplitude, Position)
-HRESULT QueryMarker(Call& call);
-/// Sets the properties that the constants name, in their order; the first failure ends it.
+HRESULT QueryMarker(Call& call, const CallInTurnConstants& given);
+
+struct ConfigureMarkerConstants {
+    PropertySteps properties;
+    int32_t pause = 0;  ///< milliseconds after each
+};
+/// Sets the properties in their order. The first failure is the result, and ends it unless there is a pause.
 ///     method ConfigureEnabled(bool Enabled, EdgeEVMTrace Trace)  body ConfigureMarker(Trace, Enabled)
-/// A third constant is a pause in milliseconds after each step. Then both are set in any case, and the first
-/// failure is the result.
-///     method ConfigureEnabled(bool Enabled, TransmitPowerTrace Trace)
-///         body ConfigureMarker(Trace, Enabled, 3000)
-HRESULT ConfigureMarker(Call& call);
+HRESULT ConfigureMarker(Call& call, const ConfigureMarkerConstants& given);
 
 // ---- Lists. The element type decides how a list is written and read: numbers, 1 and 0, or keywords.
 
+struct WriteListConstants {
+    std::optional<int32_t> most = {};  ///< elements that the instrument takes
+    std::string_view refusal = {};     ///< what the error says of more
+};
 /// Sends the text and the elements of the array parameter, as one message.
 ///     method ConfigureFrequency(inout double[] Offset)  ":ACP:OFFS%d:LIST "  body WriteList
-/// The constants are the most elements that the instrument takes, and what the error says of a longer list.
-///     method ConfigureTime(MaskType Type, double[] Times)
-///         ":SENS:PVT:MASK:LIST:%s:TIME "  checked  body WriteList(25, "Invalid number of elements.")
-HRESULT WriteList(Call& call);
-/// Asks for a list. The constants are the length of a simulated answer and the value of its elements; without
-/// a value booleans are true and all else is 0.
-///     method QueryFrequency(out double[] val)  ":ACP:OFFS%d:LIST?"  body ReadList(3)
-///     method QueryApply(out LimitType[] val)   "SENS:ORFS:LIST:MOD:APPL?"  body ReadList(8, Both)
-HRESULT ReadList(Call& call);
+HRESULT WriteList(Call& call, const WriteListConstants& given);
 /// The same for booleans that the instrument knows as YES and NO.
-///     method SetPowerPresent(inout bool[] State)  "SENS:CHAN:CARR:LIST:PPR "  body WriteYesNoList
-///     method GetPowerPresent(out bool[] val)      "SENS:CHAN:CARR:LIST:PPR?"  body ReadYesNoList(3)
-HRESULT WriteYesNoList(Call& call);
-HRESULT ReadYesNoList(Call& call);
-/// Asks for a list whose elements go to one out parameter each. The constant is the longest reply that is
-/// accepted. (The members that write such a list need no body: their text has a place for each value.)
+HRESULT WriteYesNoList(Call& call, const WriteListConstants& given);
+
+struct ReadListConstants {
+    int32_t simulated;      ///< elements of a simulated answer: reals are 0 there, and booleans true
+    EnumConstant each = 0;  ///< of those, in a list of enum values
+};
+/// Asks for a list.
+///     method QueryFrequency(out double[] val)  ":ACP:OFFS%d:LIST?"  body ReadList(simulated 3)
+HRESULT ReadList(Call& call, const ReadListConstants& given);
+HRESULT ReadYesNoList(Call& call, const ReadListConstants& given);
+
+struct ReadValuesConstants {
+    int32_t most;          ///< elements that a reply may have
+    bool ordered = false;  ///< an unknown keyword leaves not only its parameter alone, but those after it too
+};
+/// Asks for a list whose elements go to one out parameter each. (The members that write such a list need no
+/// body: their text has a place for each value.)
 ///     method QueryTest(inout Test pOffsetA, inout Test pOffsetB, ...)
-///         "MCP:OFFS%d:LIST:TEST?"  body ReadValues(4)
-/// A keyword that is unknown leaves its parameter alone; with a second constant, those after it too.
-///     method QueryTest(inout Test pOffsetA, ...)  "SEM:REG%d:LIST:TEST?"  body ReadValues(6, "in order")
-HRESULT ReadValues(Call& call);
+///         "MCP:OFFS%d:LIST:TEST?"  body ReadValues(most 4)
+HRESULT ReadValues(Call& call, const ReadValuesConstants& given);
 
 // ---- Traces. The interface is `numbered by item`.
 
-/// Asks for a trace and reads the block of reals that answers. The constants are the length of a simulated
-/// trace; the names of the items that do not have this method, in one text, or after "only" the names of
-/// those that do; and the time-out of the read where it is not the argument marked `timeout`: -2 is the
-/// session's own.
-///     method Fetch(out double[] val)  ":FORM REAL,64;:FETC:EEVM%d?"  body ReadTrace(8)
+struct ReadTraceConstants {
+    int32_t simulated;                    ///< points of a simulated trace
+    ItemPlaces except = {};               ///< the traces that do not have this method
+    ItemPlaces only = {};                 ///< or those that have it
+    bool seek = false;                    ///< text before the block is passed over
+    bool ignoresMaxTime = false;          ///< the read takes the session's time-out, not the argument
+    std::optional<int32_t> timeout = {};  ///< of the read, in place of either
+};
+/// Asks for a trace and reads the block of reals that answers.
 ///     method Peaks(double Threshold, double Excursion, TraceSort Sort, out double[] val)
-///         ":FORM REAL,64;:CALC:DATA%d:PEAK? %.15g, %.15g, %s"  body ReadTrace(8, "RawIQ Results")
-///     method Read(timeout long MaxTime, out double[] val)
-///         ":FORM REAL,64;:READ:EEVM%d?"  body ReadTrace(8, "", TRB GLD -2)
-HRESULT ReadTrace(Call& call);
+///         ":FORM REAL,64;:CALC:DATA%d:PEAK? %.15g, %.15g, %s"
+///         body ReadTrace(simulated 8, except RawIQ Results)
+HRESULT ReadTrace(Call& call, const ReadTraceConstants& given);
 
 // ---- Displays
 
-/// The name of a window. Each constant holds the values of the index parameters and the name for them.
+struct WindowNameConstants {
+    IndexedNames windows;
+};
+/// The name of the window that the index parameters stand for. Without `sim` a simulated window is named like
+/// a real one.
 ///     method Name(inout string Name, long Index1, long Index2)
-///         sim "Burst"  body WindowName("1,1 Burst", "2,1 Rise", "2,2 Fall", "3,1 MultiSlot")
-/// Without `sim` a simulated window is named like a real one.
-HRESULT WindowName(Call& call);
+///         sim "Burst"  body WindowName(Burst 1 1, Rise 2 1, Fall 2 2, MultiSlot 3 1)
+HRESULT WindowName(Call& call, const WindowNameConstants& given);
 
-// ---- Booleans that the instrument knows by other words than 1 and 0
+// ---- Booleans that the instrument knows by other words than 1 and 0:
+//     rw bool DitherAuto  ":SENS:SPEC:ADC:DITH:STAT"  own
+//         get body ReadSwitch(yes "AUTO")  put body WriteSwitch(yes "AUTO", no "OFF")
 
-/// Sends the member's text with the first constant for true, the second for false.
-///     rw bool DitherAuto  ":SENS:SPEC:ADC:DITH:STAT"  own
-///         get body ReadSwitch("AUTO")  put body WriteSwitch("AUTO", "OFF")
-HRESULT WriteSwitch(Call& call);
-/// True for the first constant alone; with a second one, for every reply but that.
-///     rw bool DitherEnabled  ":SENS:SPEC:ADC:DITH:STAT"  own
-///         get body ReadSwitch("ON", "OFF")  put body WriteSwitch("ON", "OFF")
-HRESULT ReadSwitch(Call& call);
+struct WriteSwitchConstants {
+    std::string_view yes;
+    std::string_view no;
+};
+HRESULT WriteSwitch(Call& call, const WriteSwitchConstants& given);
+
+/// One of the two is given; every other reply means the opposite.
+struct ReadSwitchConstants {
+    std::optional<std::string_view> yes = {};
+    std::optional<std::string_view> no = {};
+};
+HRESULT ReadSwitch(Call& call, const ReadSwitchConstants& given);
 
 }  // namespace mervon

@@ -1,24 +1,10 @@
-#include <optional>
+#include <vector>
 
 #include "personality/bodies.h"
 
 namespace mervon {
 
-namespace {
-
-/// What follows the indexes in the first row of the description that begins with them.
-std::optional<std::string_view> FindRow(const Call& call, const std::string& indexes) {
-    for (size_t i = 0; i < call.member.constants.size(); ++i) {
-        const std::string_view row = call.Text(i);
-        if (row.starts_with(indexes + ",") || row.starts_with(indexes + " "))
-            return row.substr(indexes.size() + 1);
-    }
-    return std::nullopt;
-}
-
-}  // namespace
-
-HRESULT WindowName(Call& call) {
+HRESULT WindowName(Call& call, const WindowNameConstants& given) {
     const std::span parameters = call.member.parameters;
     const size_t name = parameters.front().type == Type::String ? 0 : parameters.size() - 1;
     const Constant* simulated = call.member.simulated.FindModelEntry(call.Family());
@@ -27,18 +13,18 @@ HRESULT WindowName(Call& call) {
         return S_OK;
     }
 
-    std::string indexes;
-    std::optional<std::string_view> rest;
-    for (size_t i = 0; i < parameters.size(); ++i) {
-        if (i == name) continue;
-        const std::string index = std::to_string(call.In<int32_t>(i));
-        indexes.append(indexes.empty() ? "" : ",").append(index);
-        rest = FindRow(call, indexes);
-        if (!rest)
-            return call.Errors().ReportError(Message::ValueNotSupported,
-                                             {index, parameters[i].name, call.member.name});
+    // Index by index, so that the error names the first one that no window has.
+    std::vector<IndexedName> windows(given.windows.begin(), given.windows.end());
+    for (size_t level = 0; level + 1 < parameters.size(); ++level) {
+        const size_t argument = name == 0 ? level + 1 : level;
+        const int32_t index = call.In<int32_t>(argument);
+        std::erase_if(windows, [&](const IndexedName& window) { return window.indexes[level] != index; });
+        if (windows.empty())
+            return call.Errors().ReportError(
+                Message::ValueNotSupported,
+                {std::to_string(index), parameters[argument].name, call.member.name});
     }
-    call.Answer(name, {*rest});
+    call.Answer(name, {windows.front().name});
     return S_OK;
 }
 

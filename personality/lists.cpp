@@ -81,12 +81,12 @@ SAFEARRAY* NewArray(VARTYPE type, const std::vector<T>& elements) {
     return ArrayOf(type, std::span(elements)).Detach().parray;
 }
 
-SAFEARRAY* SimulatedList(const Call& call, Type type) {
-    const size_t length = static_cast<size_t>(call.Number(0));
+SAFEARRAY* SimulatedList(const ReadListConstants& given, Type type) {
+    const auto length = static_cast<size_t>(given.simulated);
     switch (type) {
         case Type::BoolArray: return NewArray(VT_BOOL, std::vector<VARIANT_BOOL>(length, VARIANT_TRUE));
         case Type::DoubleArray: return NewArray(VT_R8, std::vector<double>(length));
-        default: return NewArray(VT_I4, std::vector<int32_t>(length, call.Number(1)));
+        default: return NewArray(VT_I4, std::vector<int32_t>(length, given.each));
     }
 }
 
@@ -145,29 +145,29 @@ bool AnswerItem(const Call& call, size_t argument, std::string_view item) {
     }
 }
 
-HRESULT WriteWith(const BooleanWords& words, Call& call) {
+HRESULT WriteWith(const BooleanWords& words, Call& call, const WriteListConstants& given) {
     if (call.Simulating()) return S_OK;
     const Parameter& parameter = call.member.parameters[call.ValueIndex()];
     SAFEARRAY* array = call.In<SAFEARRAY*>(call.ValueIndex());
     if (const HRESULT hr = CheckArray(call, array); FAILED(hr)) return hr;
 
     const size_t length = Elements<uint8_t>(array).size();  // the same for elements of any type
-    if (call.FindConstant(0) && length > static_cast<size_t>(call.Number(0)))
-        return call.Errors().ReportInvalidValueError(call.member.name, parameter.name, call.Text(1));
+    if (given.most && length > static_cast<size_t>(*given.most))
+        return call.Errors().ReportInvalidValueError(call.member.name, parameter.name, given.refusal);
     if (parameter.type == Type::EnumArray && length == 0)
         return Fail(E_INVALIDARG, std::string(parameter.name).append(" is empty"));
     if (const HRESULT hr = call.CheckRefused(); FAILED(hr)) return hr;
     return call.Send(call.Command() + ListText(words, call, array));
 }
 
-HRESULT ReadWith(const BooleanWords& words, Call& call) {
+HRESULT ReadWith(const BooleanWords& words, Call& call, const ReadListConstants& given) {
     const size_t i = call.ValueIndex();
     const Type type = call.member.parameters[i].type;
     SAFEARRAY*& list = call.Out<SAFEARRAY*>(i);
     if (call.Simulating()) {
         // A selector that has no keyword is refused in any case.
         if (call.HasCommand()) call.Fill(*call.member.command.FindModelEntry(call.Family()));
-        list = SimulatedList(call, type);
+        list = SimulatedList(given, type);
         return S_OK;
     }
     const CDriverIOManager::ExchangeScope exchange(call.IO());
@@ -179,23 +179,23 @@ HRESULT ReadWith(const BooleanWords& words, Call& call) {
 
 }  // namespace
 
-HRESULT WriteList(Call& call) {
-    return WriteWith(kDigits, call);
+HRESULT WriteList(Call& call, const WriteListConstants& given) {
+    return WriteWith(kDigits, call, given);
 }
 
-HRESULT ReadList(Call& call) {
-    return ReadWith(kDigits, call);
+HRESULT ReadList(Call& call, const ReadListConstants& given) {
+    return ReadWith(kDigits, call, given);
 }
 
-HRESULT WriteYesNoList(Call& call) {
-    return WriteWith(kYesNo, call);
+HRESULT WriteYesNoList(Call& call, const WriteListConstants& given) {
+    return WriteWith(kYesNo, call, given);
 }
 
-HRESULT ReadYesNoList(Call& call) {
-    return ReadWith(kYesNo, call);
+HRESULT ReadYesNoList(Call& call, const ReadListConstants& given) {
+    return ReadWith(kYesNo, call, given);
 }
 
-HRESULT ReadValues(Call& call) {
+HRESULT ReadValues(Call& call, const ReadValuesConstants& given) {
     const size_t count = call.member.parameters.size();
     const Type type = call.member.parameters[0].type;
     if (call.Simulating() || type == Type::Double)
@@ -205,14 +205,13 @@ HRESULT ReadValues(Call& call) {
     const CDriverIOManager::ExchangeScope exchange(call.IO());
     if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
     std::vector<std::string> items;
-    if (const HRESULT hr = ReadItems(call, items, static_cast<size_t>(call.Number(0))); FAILED(hr)) return hr;
+    if (const HRESULT hr = ReadItems(call, items, static_cast<size_t>(given.most)); FAILED(hr)) return hr;
 
-    const bool inOrder = call.FindConstant(1) != nullptr;
     bool understood = items.size() >= count || type == Type::Double;
     for (size_t i = 0; i < std::min(count, items.size()); ++i) {
         if (AnswerItem(call, i, items[i])) continue;
         understood = false;
-        if (inOrder) break;
+        if (given.ordered) break;
     }
     return understood ? S_OK : call.Errors().ReportError(Message::UnexpectedResponse);
 }

@@ -1,5 +1,6 @@
 #include "wcdma/bodies.h"
 
+#include <algorithm>
 #include <array>
 
 #include "mervon/wcdma/common.h"
@@ -37,14 +38,14 @@ HRESULT SearchPeak(Call& call) {
     return call.FindKeyword(0, call.In<int32_t>(0)) ? SendCommand(call) : S_OK;
 }
 
-HRESULT ReadChannel(Call& call) {
+HRESULT ReadChannel(Call& call, const ReadChannelConstants& given) {
     int32_t& rate = call.Out<int32_t>(kRate);
     int32_t& code = call.Out<int32_t>(kCode);
     int32_t& modulation = call.Out<int32_t>(kModulation);
     if (call.Simulating()) {
         rate = MervonWCDMASymbolRate15000;
         code = 0;
-        modulation = call.Number(0);
+        modulation = given.simulated;
         return S_OK;
     }
     std::string reply;
@@ -58,15 +59,11 @@ HRESULT ReadChannel(Call& call) {
     return S_OK;
 }
 
-HRESULT WriteWindow(Call& call) {
-    const int32_t place = call.Item().Position();
+HRESULT WriteWindow(Call& call, const WriteWindowConstants& given) {
+    if (!std::ranges::count(given.exceptPlaces, call.Item().Position())) return WriteValue(call);
     std::string places;
-    bool refused = false;
-    for (size_t i = 0; i < call.member.constants.size(); ++i) {
-        places.append(places.empty() ? "" : ",").append(std::to_string(call.Number(i)));
-        refused |= call.Number(i) == place;
-    }
-    if (!refused) return WriteValue(call);
+    for (const int32_t place : given.exceptPlaces)
+        places += (places.empty() ? "" : ",") + std::to_string(place);
     return call.Errors().ReportError(Message::ValueNotSupported,
                                      {places, "RepCapIdentifier", call.member.name});
 }

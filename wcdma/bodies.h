@@ -11,23 +11,27 @@ namespace mervon {
 /// Selects base station or mobile station. Many settings exist once for each: their interfaces are `numbered
 /// by Device` like that of this member, and the number follows here.
 ///     interface IMervonWCDMARadio  on TRB HVK  numbered by Device {
-///         rw RadioDevice Device  "SENS:RAD:DEV"  put body SetDevice
+///         rw RadioDevice Device  "SENS:RAD:DEV"  selects  put body SetDevice
 HRESULT SetDevice(Call& call);
 
 /// Moves the active marker. A search type that the enum does not have sends nothing.
 ///     method Search(MarkerSearchType SearchType)  "CALC:CHP:MARK%d:%s"  body SearchPeak
 HRESULT SearchPeak(Call& call);
 
-/// One channel of a symbol-boundary list: its rate, code and modulation, whose simulated value the constant
-/// is. What the reply lacks keeps its value.
+struct ReadChannelConstants {
+    EnumConstant simulated;  ///< the modulation of a simulated channel
+};
+/// One channel of a symbol-boundary list: its rate, code and modulation. What the reply lacks keeps its
+/// value.
 ///     method Channel(long Index, inout SymbolRate SymbolRate, inout long CodeNumber,
 ///                    inout ModulationType Modulation)
-///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  read number  body ReadChannel(QPSK)
-HRESULT ReadChannel(Call& call);
+///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  read number  body ReadChannel(simulated QPSK)
+HRESULT ReadChannel(Call& call, const ReadChannelConstants& given);
 
-/// Sets a scale of a display window. The constants are the windows that do not have it, by their place
-/// counted from 0.
-///     rw double XScale  "DISP:WIND%d:TRAC:X:SCAL:PDIV"  put body WriteWindow(5, 6, 7)
-HRESULT WriteWindow(Call& call);
+struct WriteWindowConstants {
+    Numbers exceptPlaces;  ///< of the windows that do not have this scale, counted from 0
+};
+/// Sets a scale of a display window.
+HRESULT WriteWindow(Call& call, const WriteWindowConstants& given);
 
 }  // namespace mervon

@@ -109,10 +109,17 @@ HRESULT CallForwarded(Call& call) {
     return hr;
 }
 
-HRESULT NotSupported(Call& call) {
+HRESULT CallInTurn(Call& call, const CallInTurnConstants& given) {
+    HRESULT hr = S_OK;
+    for (const PropertyStep& step : given.properties)
+        if (FAILED(hr = call.Invoke(step))) break;
+    return hr;
+}
+
+HRESULT NotSupported(Call& call, const NotSupportedConstants& given) {
     const Message message =
         call.member.kind == Kind::Method ? Message::MethodNotSupported : Message::PropertyNotSupported;
-    return call.Errors().ReportError(message, {call.Text(0).empty() ? call.member.name : call.Text(0)});
+    return call.Errors().ReportError(message, {given.named.value_or(call.member.name)});
 }
 
 HRESULT CountItems(Call& call) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "framework/road/call.h"
 
 namespace mervon {
@@ -22,14 +24,28 @@ HRESULT GetChild(Call& call);
 /// hands on no enum value that the instrument does not have.
 HRESULT CallForwarded(Call& call);
 
-/// Refuses a member that no instrument has anything for. Constant: what the message calls it, where that is
-/// not its name.
-HRESULT NotSupported(Call& call);
+struct CallInTurnConstants {
+    PropertySteps properties;
+};
+/// Sets or reads properties of the same interface with the method's arguments, up to the first failure.
+HRESULT CallInTurn(Call& call, const CallInTurnConstants& given);
+
+struct NotSupportedConstants {
+    std::optional<std::string_view> named = {};  ///< what the message calls the member
+};
+/// Refuses a member that no instrument has anything for.
+HRESULT NotSupported(Call& call, const NotSupportedConstants& given);
 
 /// The three members of a repeated capability's collection.
 HRESULT CountItems(Call& call);
 HRESULT GetItem(Call& call);
 HRESULT GetItemName(Call& call);
+
+/// A body with its constants for the connected family.
+template <auto body, const auto& constants>
+HRESULT WithConstants(Call& call) {
+    return body(call, *CModelBasedMap(constants).FindModelEntry(call.Family()));
+}
 
 /// Calls an operation of the driver that takes the member's own arguments.
 template <auto operation>

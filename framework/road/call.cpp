@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "framework/support/conversion.h"
 #include "framework/support/format.h"
 
 namespace mervon {
@@ -34,20 +35,6 @@ std::string FirstField(std::string_view reply) {
     std::erase(text, '"');
     const size_t start = std::min(text.find_first_not_of(','), text.size());
     return text.substr(start, text.find(',', start) - start);
-}
-
-const Constant* Call::FindConstant(size_t i) const {
-    return i < member.constants.size() ? member.constants[i].FindModelEntry(Family()) : nullptr;
-}
-
-std::string_view Call::Text(size_t i) const {
-    const Constant* constant = FindConstant(i);
-    return constant ? constant->text : std::string_view();
-}
-
-int32_t Call::Number(size_t i) const {
-    const Constant* constant = FindConstant(i);
-    return constant ? static_cast<int32_t>(constant->number) : 0;
 }
 
 void Call::Answer(size_t i, const Constant& value) const {
@@ -149,28 +136,22 @@ std::string Call::Fill(std::string_view text) const {
     const auto goesIn = [&](const Parameter& parameter) {
         return parameter.direction == Direction::In && !parameter.timeout;
     };
-    for (size_t at = text.find('%'); at != std::string_view::npos; at = text.find('%', at + 1)) {
+    for (auto place = FindConversion(text); place; place = FindConversion(text, place->end)) {
         if (conversions++ < values.size()) continue;  // a keyword of several pieces has filled it
         if (member.numberSource == NumberSource::Name && values.empty()) {
             values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
             continue;
         }
-        const char before = at > 0 ? text[at - 1] : ' ';
-        const bool inHeader = before != ' ' && before != ',';
-        if (member.numberSource != NumberSource::None && inHeader && text[at + 1] == 'd') {
+        if (member.numberSource != NumberSource::None && place->IsHeaderNumber()) {
             values.emplace_back(OwnNumber());
             continue;
         }
-        size_t conversion = at + 1;
-        if (text.substr(at + 2).starts_with('$')) {
-            argument = static_cast<size_t>(text[at + 1] - '1');
-            conversion = at + 3;
-        }
+        argument = place->argument.value_or(argument);
         while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
         if (argument == member.parameters.size()) break;
         const Type type = member.parameters[argument].type;
-        const std::string value = ArgumentText(argument, text[conversion]);
-        if (type == Type::String && before != '"' && value.find(';') != std::string::npos)
+        const std::string value = ArgumentText(argument, place->letter);
+        if (type == Type::String && place->before != '"' && value.find(';') != std::string::npos)
             throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
         if (type == Type::Enum && !value.empty())
             for (const std::string_view piece : Cut(value, " ")) values.emplace_back(piece);
@@ -208,6 +189,10 @@ HRESULT Call::SendQuery() const {
 HRESULT Call::Invoke(std::string_view name, std::initializer_list<Argument> arguments) const {
     const MemberRecord* other = member.interface->Find(name);
     return other ? RunMember(node, *other, arguments.begin()) : E_NOTIMPL;
+}
+
+HRESULT Call::Invoke(const PropertyStep& step) const {
+    return RunMember(node, member.interface->members[step.accessor], &Raw(step.argument));
 }
 
 HRESULT Call::InvalidValue(size_t argument) const {

@@ -7,6 +7,7 @@
 #include "framework/object/node.h"
 #include "framework/object/root.h"
 #include "framework/road/road.h"
+#include "framework/tables/constants.h"
 #include "framework/tables/member.h"
 
 namespace mervon {
@@ -60,11 +61,6 @@ public:
     /// Puts what the description has for simulation into the value: 0 or nothing when it has none.
     void AnswerSimulated() const;
 
-    // ---- What the description gives the body, for the connected family; null when it gives nothing for it
-    const Constant* FindConstant(size_t i) const;
-    std::string_view Text(size_t i) const;
-    int32_t Number(size_t i) const;
-
     // ---- Enums
     /// Null when the value has no keyword on the connected family.
     const std::string_view* FindKeyword(size_t argument, int32_t value) const;
@@ -101,6 +97,7 @@ public:
 
     /// Calls another member of the same interface through its whole road.
     HRESULT Invoke(std::string_view name, std::initializer_list<Argument> arguments) const;
+    HRESULT Invoke(const PropertyStep& step) const;
 
     /// Reports an argument as an invalid value; the result ends the body.
     HRESULT InvalidValue(size_t argument) const;

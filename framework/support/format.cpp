@@ -1,19 +1,18 @@
 #include "framework/support/format.h"
 
+#include "framework/support/conversion.h"
+
 namespace mervon {
 
 std::string Format(std::string_view format, std::span<const FormatValue> values) {
-    constexpr std::string_view conversions = "dsgf";
     std::string out;
-    size_t next = 0;
-    for (size_t percent; (percent = format.find('%')) != std::string_view::npos;) {
-        out += format.substr(0, percent);
-        const size_t letter = format.find_first_of(conversions, percent);
-        if (letter == std::string_view::npos) return out += format.substr(percent);
+    size_t copied = 0, next = 0;
+    while (const std::optional<Conversion> conversion = FindConversion(format, copied)) {
+        out += format.substr(copied, conversion->begin - copied);
         if (next < values.size()) out += values[next++].Text();
-        format.remove_prefix(letter + 1);
+        copied = conversion->end;
     }
-    return out += format;
+    return out += format.substr(copied);
 }
 
 }  // namespace mervon

@@ -60,7 +60,7 @@ union Argument {
     Argument(T* value) : out(value) {}
 };
 
-/// A constant that a description hands to a body: a text or a number, by family where it says so.
+/// A text or a number that a member answers with.
 struct Constant {
     std::string_view text;
     double number = 0;
@@ -127,7 +127,6 @@ struct MemberRecord {
     const InterfaceRecord* child = nullptr;
     std::span<const RefusedValue> refused = {};
     std::span<const CEnumCommand> keywords = {};  ///< of the value, before those of its enum
-    std::span<const CModelBasedMap<Constant>> constants = {};
 };
 
 struct InterfaceRecord {

@@ -97,7 +97,6 @@ struct CEnumSupportedModel {
 
 /// The keywords of an enumeration, in both directions, and the values that not every family accepts.
 struct CEnumCommandTable {
-    std::string_view name = {};                   ///< "MervonEdgeGSMAveragingModeEnum"
     std::span<const CEnumCommand> commands = {};  ///< rows of a family stand before the default rows
     /// A value without a row is accepted everywhere.
     std::span<const CEnumSupportedModel> supported = {};
