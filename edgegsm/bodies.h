@@ -7,7 +7,7 @@ namespace mervon {
 // What EDGE/GSM members do beyond data and beyond what they share with W-CDMA.
 
 /// Moves the active marker to the peak or the minimum. The keywords of the search types are in their enum.
-///     method Search(MarkerSearchType SearchType)  "CALC:EEVM:MARK%d:%s"  unchecked  body SearchMarker
+///     method Search(MarkerSearchType SearchType)  "CALC:EEVM:MARK%d:%s"  body SearchMarker
 HRESULT SearchMarker(Call& call);
 
 struct CorrectionLossConstants {

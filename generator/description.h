@@ -97,9 +97,8 @@ struct Accessor {
     std::string timeout, timeoutBelow;
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
-    bool own = false, pushed = false, checked = false, unchecked = false, quoted = false, noPoll = false,
-         clearFirst = false, noSimulation = false, selects = false, once = false, sessionless = false,
-         optional = false;
+    bool own = false, pushed = false, checked = false, quoted = false, noPoll = false, clearFirst = false,
+         noSimulation = false, selects = false, once = false, sessionless = false, optional = false;
 };
 
 struct Member {
@@ -146,7 +145,7 @@ struct Interface {
     std::vector<std::string> families;
     bool childrenToo = false;  ///< the families hold for child getters as for other members
     std::string number;        ///< the root's number that its commands carry, or "item"
-    bool own = false, checked = false, unchecked = false, noPoll = false;
+    bool own = false, checked = false, noPoll = false;
     bool byDriver = false;  ///< members are operations of the driver, each by the member's name
     std::string forwards;   ///< the interface whose members of the same names do the work
     std::string need;       ///< of every member that has none of its own

@@ -303,6 +303,9 @@ std::string Resolved::WrongValue(const Interface&, const Signature& signature) c
 
 std::string Resolved::WrongCommand(const Interface& interface, const Signature& signature) const {
     const Accessor& accessor = *signature.accessor;
+    const bool asksTruth = signature.kind == Signature::Kind::Get && signature.member->type.name == "bool";
+    if (asksTruth && IsOwn(interface, accessor) && accessor.body.empty() && accessor.reading.empty())
+        return "it sends its text itself, so `read` has to say which replies are true";
     if (!accessor.wholeCommand) return "";
     const bool numbered = !NumberName(interface, accessor).empty();
     for (const Case& command : accessor.command) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 
+#include "generator/cpp_types.h"
 #include "generator/description.h"
 #include "generator/forms.h"
 
@@ -105,11 +106,9 @@ private:
     }
 
     Literal ReadLiteral() {
-        const Token token = Take();
-        if (token.kind == Token::Kind::Text) return {Literal::Kind::Text, token.text};
-        if (token.kind == Token::Kind::Number) return {Literal::Kind::Number, token.text};
-        if (token.kind == Token::Kind::Word) return {Literal::Kind::Name, token.text};
-        Fail(token, "expected a text, a number or a name, not " + token.text);
+        if (Peek().kind == Token::Kind::Text) return {Literal::Kind::Text, Take().text};
+        if (Peek().kind == Token::Kind::Number) return {Literal::Kind::Number, Number("a number")};
+        return {Literal::Kind::Name, Word("a text, a number or a name")};
     }
 
     /// VALUE, or FAMILIES VALUE FAMILIES VALUE ... else VALUE
@@ -191,8 +190,6 @@ private:
                 result.own = true;
             } else if (word.text == "checked") {
                 result.checked = true;
-            } else if (word.text == "unchecked") {
-                result.unchecked = true;
             } else if (word.text == "nopoll") {
                 result.noPoll = true;
             } else if (word.text == "driver") {
@@ -397,7 +394,8 @@ private:
         }
         if (name == "read") {
             if (!kReadings.count(Peek().text))
-                Fail(Peek(), "expected nonzero, one, number or unquoted, not " + Peek().text);
+                Fail(Peek(), "expected one of " + Joined({kReadings.begin(), kReadings.end()}) + ", not " +
+                                 Peek().text);
             const std::string reading = Take().text;
             return [=](Accessor& a) { a.reading = reading; };
         }
@@ -445,7 +443,6 @@ private:
             {"own", [](Accessor& a) { a.own = true; }},
             {"pushed", [](Accessor& a) { a.pushed = true; }},
             {"checked", [](Accessor& a) { a.checked = true; }},
-            {"unchecked", [](Accessor& a) { a.unchecked = true; }},
             {"quoted", [](Accessor& a) { a.quoted = true; }},
             {"nopoll", [](Accessor& a) { a.noPoll = true; }},
             {"clear", [](Accessor& a) { a.clearFirst = true; }},

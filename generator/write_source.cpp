@@ -123,7 +123,6 @@ private:
         const bool cached = property && !accessor.noSimulation && !forwarded && !module_.IsOutside();
         const bool open = signature.kind == Kind::Child || signature.kind == Kind::Item;
         const bool own = IsOwn(interface, accessor);
-        const bool checked = (own && !interface.unchecked) || accessor.checked || interface.checked;
         const std::string numberSource = NumberSourceOf(interface, signature);
         const std::string items = module_.IsOutside() ? "" : ItemsOf(interface);
         const std::string child = signature.kind == Kind::Item ? member.type.name : member.target;
@@ -144,12 +143,12 @@ private:
         add("cacheKey", cached ? Quoted(interface.name + "." + signature.tracedName.substr(4)) : "");
         add("simulated", signature.kind == Kind::Put ? "" : Simulated(accessor.simulated, enumeration));
         add("ownCommand", own ? "true" : "");
-        add("refusesUnknownEnum", checked && !accessor.unchecked ? "true" : "");
+        add("refusesUnknownEnum", accessor.checked || interface.checked ? "true" : "");
         add("polls", accessor.noPoll || interface.noPoll ? "false" : "");
         add("clearsFirst", accessor.clearFirst ? "true" : "");
         add("timeout", accessor.timeout);
         add("timeoutBelow", accessor.timeoutBelow);
-        add("reading", ReadingOf(accessor, own));
+        add("reading", ReadingOf(accessor));
         add("numberSource", numberSource);
         add("number", numberSource == "NumberSource::Root"
                           ? std::to_string(module_.NumberIndex(NumberName(interface, accessor)))
@@ -250,11 +249,11 @@ private:
                                                                 : interface.families);
     }
 
-    static std::string ReadingOf(const Accessor& accessor, bool own) {
+    static std::string ReadingOf(const Accessor& accessor) {
         if (accessor.reading == "number") return "Reading::Number";
         if (accessor.reading == "nonzero") return "Reading::NonZero";
         if (accessor.reading == "unquoted") return "Reading::Unquoted";
-        return accessor.reading == "one" || (own && accessor.reading.empty()) ? "Reading::One" : "";
+        return accessor.reading == "one" ? "Reading::One" : "";
     }
 
     std::string BodyOf(const Interface& interface, const Signature& signature) {

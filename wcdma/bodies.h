@@ -4,9 +4,7 @@
 
 namespace mervon {
 
-// What W-CDMA members do beyond data and beyond what they share with EDGE/GSM. An enum value that has no
-// keyword goes out with an empty one in this personality, so that its `numbered` interfaces are `unchecked`
-// too.
+// What W-CDMA members do beyond data and beyond what they share with EDGE/GSM.
 
 /// Selects base station or mobile station. Many settings exist once for each: their interfaces are `numbered
 /// by Device` like that of this member, and the number follows here.

@@ -20,7 +20,7 @@ HRESULT AskNumber(Call& call, Number* result) {
 /// When the query fails, a member that sends its text itself leaves the value as it was preset; the others
 /// give false.
 HRESULT QueryBool(Call& call, VARIANT_BOOL& value) {
-    if (call.member.reading == Reading::Strict && !call.member.ownCommand)
+    if (call.member.reading == Reading::Strict)
         return call.IO().InstrQueryCommandBool(&value, call.Timeout());
     int32_t number = 0;
     const HRESULT hr = AskNumber(call, &number);
