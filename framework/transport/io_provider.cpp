@@ -4,13 +4,11 @@
 #include <limits>
 
 #include "framework/support/buffers.h"
+#include "platform/visa/replies.h"
 
 namespace mervon {
 
 namespace {
-
-/// As the number of bytes to read: up to the end of the reply's line.
-constexpr int32_t kWholeLine = std::numeric_limits<int32_t>::max();
 
 /// Query, device-dependent, execution and command error in the standard event status register.
 constexpr int64_t kStatusErrors = 0x3C;
@@ -18,26 +16,6 @@ constexpr int64_t kStatusErrors = 0x3C;
 HRESULT FailShort(int64_t written, int64_t count) {
     return Fail(E_FAIL, "The instrument took " + std::to_string(written) + " of " + std::to_string(count) +
                             " characters");
-}
-
-/// Length of the binary block at the start of `reply`, of which the end may still be missing; 1 when there is
-/// none.
-size_t BlockLength(std::string_view reply) {
-    const size_t digits = reply.size() > 1 && reply[1] >= '1' && reply[1] <= '9' ? reply[1] - '0' : 0;
-    const std::string_view length = reply.substr(std::min<size_t>(2, reply.size()), digits);
-    if (digits == 0 || length.size() < digits || length.find_first_not_of("0123456789") != length.npos)
-        return 1;
-    return 2 + digits + static_cast<size_t>(*ParseInteger(length));
-}
-
-/// What is still to come of the block that `reply` breaks off in; nothing when the reply is complete.
-std::optional<int32_t> MissingBytes(std::string_view reply) {
-    size_t at = 0;
-    while (at < reply.size()) {
-        if (reply[at] == '\n') return std::nullopt;
-        at += reply[at] == '#' ? BlockLength(reply.substr(at)) : 1;
-    }
-    return static_cast<int32_t>(at - reply.size());
 }
 
 /// Element types that the session does not know count as 16-bit integers.
@@ -68,7 +46,7 @@ HRESULT CDriverIOProvider::PollInstrumentErrors(CErrorManager& errors) {
 HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
     std::string reply;
     HRESULT hr = DoWriteString("*ESR?" + writeTerminator_);
-    if (SUCCEEDED(hr)) hr = DoReadString(kWholeLine, reply);
+    if (SUCCEEDED(hr)) hr = ReadWith(ReadTextReply, reply);
     if (FAILED(hr)) {
         const PendingErrorScope reason;
         DoDeviceClear();
@@ -101,19 +79,25 @@ HRESULT CDriverIOProvider::FailWithoutObject() const {
 HRESULT CDriverIOProvider::WriteString(std::string_view command) const {
     std::string text(command);
     if (!text.ends_with(writeTerminator_)) text += writeTerminator_;
+    DoFormattedFlushRead();  // it does not see this command, and may hold the rest of an earlier reply
     return DoWriteString(text);
 }
 
 HRESULT CDriverIOProvider::ReadString(int32_t count, bool removeTerminator, std::string& reply) const {
     const HRESULT hr = DoReadString(count, reply);
-    if (SUCCEEDED(hr) && removeTerminator && reply.ends_with(readTerminator_))
-        reply.resize(reply.size() - readTerminator_.size());
+    if (SUCCEEDED(hr) && removeTerminator) RemoveTerminator(reply);
     return hr;
 }
 
+void CDriverIOProvider::RemoveTerminator(std::string& reply) const {
+    if (reply.ends_with(readTerminator_)) reply.resize(reply.size() - readTerminator_.size());
+}
+
 HRESULT CDriverIOProvider::Query(std::string_view command, std::string& reply) const {
-    const HRESULT hr = WriteString(command);
-    return SUCCEEDED(hr) ? ReadString(kWholeLine, true, reply) : hr;
+    HRESULT hr = WriteString(command);
+    if (SUCCEEDED(hr)) hr = ReadWith(ReadTextReply, reply);
+    if (SUCCEEDED(hr)) RemoveTerminator(reply);
+    return hr;
 }
 
 HRESULT CDriverIOProvider::QueryNumber(std::string_view command, int32_t& result) const {
@@ -138,6 +122,7 @@ HRESULT CDriverIOProvider::QueryNumber(std::string_view command, double& result)
 HRESULT CDriverIOProvider::WriteSafeArray(SAFEARRAY* bytes, int32_t count) const {
     if (count == -1) count = static_cast<int32_t>(Elements<uint8_t>(bytes).size());
     int32_t written = 0;
+    DoFormattedFlushRead();
     const HRESULT hr = DoWrite(bytes, count, &written);
     return SUCCEEDED(hr) && written < count ? FailShort(written, count) : hr;
 }
@@ -162,24 +147,7 @@ HRESULT CDriverIOProvider::ReadBuffer(std::span<uint8_t> buffer, int32_t* actual
 }
 
 HRESULT CDriverIOProvider::ReadReply(SAFEARRAY** bytes) const {
-    std::string reply;
-    const auto readMore = [&](int32_t count) {
-        SAFEARRAY* part = nullptr;
-        const HRESULT hr = DoRead(count, &part);
-        const Variant owner(VT_UI1, part);
-        if (FAILED(hr)) return hr;
-        const auto characters = Elements<char>(part);
-        reply.append(characters.begin(), characters.end());
-        return characters.empty() ? Fail(E_FAIL, "The instrument's answer breaks off") : hr;
-    };
-    for (std::optional<int32_t> missing = 0; missing; missing = MissingBytes(reply)) {
-        if (*missing > 0) SetTerminationCharacterEnabled(false);
-        const HRESULT hr = readMore(*missing > 0 ? *missing : kWholeLine);
-        if (*missing > 0) SetTerminationCharacterEnabled(true);
-        if (FAILED(hr)) return hr;
-    }
-    *bytes = ArrayOf(VT_UI1, std::span<const char>(reply)).Detach().parray;
-    return S_OK;
+    return bytes ? ReadWith(ReadBinaryReply, *bytes) : E_POINTER;
 }
 
 // ---- Primitives -------------------------------------------------------------------------------------
@@ -199,6 +167,13 @@ HRESULT CDriverIOProvider::DoReadString(int32_t count, std::string& reply) const
     return hr;
 }
 
+HRESULT CDriverIOProvider::DoDeviceClear() const {
+    // A site's session cannot reach that buffer. Another thread's message is left to go out whole.
+    if (auto self = std::this_thread::get_id(); unfinishedBy_.compare_exchange_strong(self, {}))
+        Call(&Objects::formatted, &IFormattedIO488::DiscardWrite);
+    return Call(&Objects::message, &IMessage::Clear);
+}
+
 HRESULT CDriverIOProvider::DoReadSTB(int32_t* status) const {
     if (!status) return E_POINTER;
     int16_t value = 0;
@@ -208,26 +183,23 @@ HRESULT CDriverIOProvider::DoReadSTB(int32_t* status) const {
 }
 
 HRESULT CDriverIOProvider::DoFormattedWriteString(std::string_view text, bool flushAndEnd) const {
-    return Call(&Objects::formatted, &IFormattedIO488::WriteString, Bstr(text).Get(),
-                VariantBool(flushAndEnd));
+    return WriteFormatted(&IFormattedIO488::WriteString, flushAndEnd, Bstr(text).Get());
 }
 
 HRESULT CDriverIOProvider::DoFormattedWriteNumber(const VARIANT& value, VARTYPE type,
                                                   bool flushAndEnd) const {
-    return Call(&Objects::formatted, &IFormattedIO488::WriteNumber, value, ElementType(type),
-                VariantBool(flushAndEnd));
+    return WriteFormatted(&IFormattedIO488::WriteNumber, flushAndEnd, value, ElementType(type));
 }
 
 HRESULT CDriverIOProvider::DoFormattedWriteList(const VARIANT& values, VARTYPE type,
                                                 std::string_view separator, bool flushAndEnd) const {
-    return Call(&Objects::formatted, &IFormattedIO488::WriteList, &values, ElementType(type),
-                Bstr(separator).Get(), VariantBool(flushAndEnd));
+    return WriteFormatted(&IFormattedIO488::WriteList, flushAndEnd, &values, ElementType(type),
+                          Bstr(separator).Get());
 }
 
 HRESULT CDriverIOProvider::DoFormattedWriteIEEEBlock(std::string_view command, const VARIANT& data,
                                                      bool flushAndEnd) const {
-    return Call(&Objects::formatted, &IFormattedIO488::WriteIEEEBlock, Bstr(command).Get(), &data,
-                VariantBool(flushAndEnd));
+    return WriteFormatted(&IFormattedIO488::WriteIEEEBlock, flushAndEnd, Bstr(command).Get(), &data);
 }
 
 HRESULT CDriverIOProvider::DoFormattedReadString(std::string& reply) const {

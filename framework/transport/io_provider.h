@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "framework/support/errors.h"
 #include "mervon/error.h"
@@ -75,7 +76,7 @@ public:
     HRESULT DoWriteString(std::string_view text) const;
     /// Passes every exchange: it ends the wait of whoever is in one, and drops what was half sent or
     /// received.
-    HRESULT DoDeviceClear() const { return Call(&Objects::message, &IMessage::Clear); }
+    HRESULT DoDeviceClear() const;
     HRESULT DoReadSTB(int32_t* status) const;
 
     HRESULT DoSetIOTimeout(int32_t milliseconds) const {
@@ -121,6 +122,7 @@ public:
     HRESULT DoFormattedReadList(VARTYPE type, std::string_view separator, VARIANT* values) const;
     HRESULT DoFormattedReadIEEEBlock(VARTYPE type, bool seekToBlock, bool flushToEnd, VARIANT* data) const;
     HRESULT DoFormattedFlushWrite(bool sendEnd) const {
+        unfinishedBy_ = std::thread::id();
         return Call(&Objects::formatted, &IFormattedIO488::FlushWrite, VariantBool(sendEnd));
     }
     HRESULT DoFormattedFlushRead() const { return Call(&Objects::formatted, &IFormattedIO488::FlushRead); }
@@ -184,14 +186,24 @@ private:
     }
     HRESULT MapIOError(CErrorManager& errors, HRESULT failure);
     HRESULT CheckInstrumentStatus() const;
+    void RemoveTerminator(std::string& reply) const;
 
     template <class Object, class Interface, class... P, class... A>
     HRESULT Call(ComPtr<Object> Objects::*which, HRESULT (Interface::*method)(P...), A... arguments) const {
         const ComPtr<Object> object = Get(which);
-        if (!object) return FailWithoutObject();
-        const HRESULT hr = (object.Get()->*method)(arguments...);
-        return hr == VISA_E_TIMEOUT ? E_IO_TIMEOUT : hr;
+        return object ? OwnCode((object.Get()->*method)(arguments...)) : FailWithoutObject();
     }
+    template <class... P, class... A>
+    HRESULT WriteFormatted(HRESULT (IFormattedIO488::*write)(P...), bool flushAndEnd, A... arguments) const {
+        unfinishedBy_ = flushAndEnd ? std::thread::id() : std::this_thread::get_id();
+        return Call(&Objects::formatted, write, arguments..., VariantBool(flushAndEnd));
+    }
+    template <class Reply>
+    HRESULT ReadWith(HRESULT (*read)(IMessage&, Reply&), Reply& reply) const {
+        const ComPtr<IMessage> message = Get(&Objects::message);
+        return message ? OwnCode(read(*message.Get(), reply)) : FailWithoutObject();
+    }
+    static HRESULT OwnCode(HRESULT hr) { return hr == VISA_E_TIMEOUT ? E_IO_TIMEOUT : hr; }
     template <class Object>
     HRESULT GetFlag(ComPtr<Object> Objects::*which, HRESULT (Object::*getter)(VARIANT_BOOL*),
                     bool* flag) const {
@@ -205,6 +217,8 @@ private:
 
     const std::atomic<bool>& queryInstrumentStatus_;
     std::atomic<bool> timedOut_ = false;
+    /// The thread that has left the beginning of a message with the formatted I/O.
+    mutable std::atomic<std::thread::id> unfinishedBy_;
     std::string readTerminator_ = "\n", writeTerminator_ = "\n";
 
     // An item may wait for its data on one thread while another closes the session.

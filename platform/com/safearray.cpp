@@ -1,10 +1,13 @@
-#include <cstddef>
+#include "platform/com/safearray.h"
+
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <limits>
+#include <memory>
+#include <new>
 #include <vector>
-
-#include "mervon/com.h"
 
 using namespace mervon;
 
@@ -12,7 +15,9 @@ struct SAFEARRAY {
     VARTYPE type = VT_EMPTY;
     size_t elementSize = 0;
     std::vector<SAFEARRAYBOUND> bounds;
-    std::vector<std::byte> data;
+    size_t size = 0;
+    /// From calloc, because realloc can make it longer without a copy.
+    std::unique_ptr<char[], decltype(&std::free)> data;
 };
 
 size_t mervon::ElementSize(VARTYPE type) {
@@ -90,8 +95,10 @@ SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOU
     size_t size = 0;
     if (elementSize == 0 || dimensions == 0 || !bounds) return nullptr;
     if (!DataSize(dimensions, bounds, elementSize, size)) return nullptr;
+    decltype(SAFEARRAY::data) data(static_cast<char*>(std::calloc(std::max<size_t>(size, 1), 1)), std::free);
+    if (!data) return nullptr;
     try {
-        return new SAFEARRAY{type, elementSize, {bounds, bounds + dimensions}, std::vector<std::byte>(size)};
+        return new SAFEARRAY{type, elementSize, {bounds, bounds + dimensions}, size, std::move(data)};
     } catch (const std::exception&) {
         return nullptr;
     }
@@ -102,10 +109,21 @@ SAFEARRAY* SafeArrayCreateVector(VARTYPE type, int32_t lowerBound, uint32_t coun
     return SafeArrayCreate(type, 1, &bound);
 }
 
+std::span<char> mervon::GrowArray(SAFEARRAY& array, uint32_t count) {
+    const size_t size = count * array.elementSize;
+    char* const data = array.data.release();
+    auto* const grown = static_cast<char*>(std::realloc(data, size));
+    array.data.reset(grown ? grown : data);
+    if (!grown) throw std::bad_alloc();
+    array.size = size;
+    array.bounds.front().cElements = count;
+    return {grown, size};
+}
+
 HRESULT SafeArrayDestroy(SAFEARRAY* array) {
     if (!array) return S_OK;
     if (OwnsElements(array->type))
-        for (size_t at = 0; at < array->data.size(); at += array->elementSize)
+        for (size_t at = 0; at < array->size; at += array->elementSize)
             ClearElement(array->type, &array->data[at]);
     delete array;
     return S_OK;
@@ -119,9 +137,9 @@ HRESULT SafeArrayCopy(SAFEARRAY* source, SAFEARRAY** copy) {
         SafeArrayCreate(source->type, static_cast<uint32_t>(source->bounds.size()), source->bounds.data());
     if (!made) return E_OUTOFMEMORY;
     if (!OwnsElements(source->type)) {
-        made->data = source->data;
+        std::memcpy(made->data.get(), source->data.get(), source->size);
     } else {
-        for (size_t at = 0; at < source->data.size(); at += source->elementSize) {
+        for (size_t at = 0; at < source->size; at += source->elementSize) {
             const HRESULT hr =
                 CopyElement(source->type, source->elementSize, &source->data[at], &made->data[at]);
             if (FAILED(hr)) {
@@ -160,7 +178,7 @@ HRESULT SafeArrayGetUBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound)
 
 HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data) {
     if (!array || !data) return E_INVALIDARG;
-    *data = array->data.data();
+    *data = array->data.get();
     return S_OK;
 }
 

@@ -85,8 +85,19 @@ void TcpSocket::ConnectTo(const addrinfo& address, int timeout) {
 }
 
 bool TcpSocket::HasEnded() const {
-    pollfd end{socket_, POLLRDHUP, 0};
-    return poll(&end, 1, 0) > 0;
+    return Has(POLLRDHUP);
+}
+
+bool TcpSocket::HasNews() const {
+    return Has(POLLIN);
+}
+
+bool TcpSocket::Has(short event) const {
+    pollfd state{socket_, event, 0};
+    int ready;
+    do ready = poll(&state, 1, 0);
+    while (ready < 0 && errno == EINTR);
+    return ready > 0;
 }
 
 void TcpSocket::Close() {
@@ -107,29 +118,16 @@ bool TcpSocket::Send(std::string_view bytes, int timeout) {
     return true;
 }
 
-bool TcpSocket::Receive(std::string& buffer, int timeout) {
-    Arrival arrival;
-    do WaitFor(POLLIN, timeout);
-    while ((arrival = TryReceive(buffer)) == Arrival::Nothing);
-    return arrival == Arrival::Bytes;
-}
-
-bool TcpSocket::ReceiveArrived(std::string& buffer) {
-    Arrival arrival;
-    while ((arrival = TryReceive(buffer)) == Arrival::Bytes) {
+size_t TcpSocket::Receive(std::span<char> room, int timeout, bool flowing) {
+    if (!flowing || interrupted_) WaitFor(POLLIN, timeout);
+    for (;;) {
+        const ssize_t count = recv(socket_, room.data(), room.size(), 0);
+        if (count >= 0) return static_cast<size_t>(count);
+        if (errno == EAGAIN)
+            WaitFor(POLLIN, timeout);
+        else if (errno != EINTR)
+            return 0;
     }
-    return arrival == Arrival::Nothing;
-}
-
-TcpSocket::Arrival TcpSocket::TryReceive(std::string& buffer) {
-    char bytes[65536];
-    ssize_t count;
-    do count = recv(socket_, bytes, sizeof bytes, 0);
-    while (count < 0 && errno == EINTR);
-    if (count < 0 && errno == EAGAIN) return Arrival::Nothing;
-    if (count <= 0) return Arrival::End;
-    buffer.append(bytes, static_cast<size_t>(count));
-    return Arrival::Bytes;
 }
 
 void TcpSocket::WaitFor(short event, int timeout) {
@@ -146,12 +144,18 @@ void TcpSocket::WaitFor(short event, int timeout) {
 }
 
 void TcpSocket::Interrupt() {
+    const std::lock_guard lock(interruptLock_);
+    interrupted_ = true;
     eventfd_write(wake_, 1);
 }
 
 bool TcpSocket::TakeInterrupt() {
+    if (!interrupted_) return false;
+    const std::lock_guard lock(interruptLock_);
+    interrupted_ = false;
     eventfd_t count;
-    return eventfd_read(wake_, &count) == 0;
+    eventfd_read(wake_, &count);
+    return true;
 }
 
 }  // namespace mervon

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <mutex>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -27,29 +30,31 @@ public:
     bool IsOpen() const { return socket_ >= 0; }
     /// Whether the other side has closed the connection, even behind bytes that are not received yet.
     bool HasEnded() const;
+    /// Whether that has happened or bytes have come.
+    bool HasNews() const;
     void Close();
 
     /// False when the other side has closed the connection.
     [[nodiscard]] bool Send(std::string_view bytes, int timeout);
-    /// Waits for bytes and appends them. False when the other side has closed the connection.
-    [[nodiscard]] bool Receive(std::string& buffer, int timeout);
-    /// Appends what has arrived already. False when the other side has closed the connection.
-    bool ReceiveArrived(std::string& buffer);
+    /// Waits for bytes and says how many came: none when the other side has closed the connection. `flowing`
+    /// says that some are probably there, which saves asking.
+    size_t Receive(std::span<char> room, int timeout, bool flowing);
 
-    /// Makes the waiting transfer fail, or else the next one that waits, until TakeInterrupt.
+    /// Makes the transfer that waits or receives fail, or else the next one that does, until TakeInterrupt.
     void Interrupt();
     /// Whether somebody has interrupted since the last call.
     bool TakeInterrupt();
 
 private:
-    enum class Arrival { Bytes, Nothing, End };
-
     void ConnectTo(const addrinfo& address, int timeout);
     void WaitFor(short event, int timeout);
-    Arrival TryReceive(std::string& buffer);
+    bool Has(short event) const;
 
     int socket_ = -1;
     int wake_;
+    /// Says what `wake_` says, without a system call. Both change under the lock.
+    std::atomic<bool> interrupted_ = false;
+    std::mutex interruptLock_;
 };
 
 }  // namespace mervon

@@ -35,6 +35,8 @@ HRESULT RunTransfer(Body&& body) {
             return S_OK;
         } catch (const TransferError& error) {
             return Fail(error.Code(), error.what());
+        } catch (const std::bad_alloc&) {
+            return Fail(E_OUTOFMEMORY, "There is not enough memory for the transfer");
         }
     });
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "mervon/text.h"
+#include "platform/com/safearray.h"
 #include "platform/visa/transfer_error.h"
 
 namespace mervon {
@@ -43,11 +45,22 @@ size_t BlockElementSize(VARTYPE type) {
     return ElementSize(type);
 }
 
+template <class Word, class Turn>
+void TurnEach(std::span<char> bytes, Turn turn) {
+    for (size_t at = 0; at < bytes.size(); at += sizeof(Word)) {
+        Word word;
+        std::memcpy(&word, &bytes[at], sizeof word);
+        word = turn(word);
+        std::memcpy(&bytes[at], &word, sizeof word);
+    }
+}
+
 /// Turns elements between this machine's byte order and the instrument's; the way there is the way back.
 void TurnBytes(std::span<char> bytes, size_t elementSize, bool bigEndian) {
     if (bigEndian == (std::endian::native == std::endian::big)) return;
-    for (size_t at = 0; at < bytes.size(); at += elementSize)
-        std::reverse(bytes.begin() + at, bytes.begin() + at + elementSize);
+    if (elementSize == 2) TurnEach<uint16_t>(bytes, [](uint16_t word) { return __builtin_bswap16(word); });
+    if (elementSize == 4) TurnEach<uint32_t>(bytes, [](uint32_t word) { return __builtin_bswap32(word); });
+    if (elementSize == 8) TurnEach<uint64_t>(bytes, [](uint64_t word) { return __builtin_bswap64(word); });
 }
 
 std::span<char> ArrayBytes(SAFEARRAY* array, size_t elementSize) {
@@ -61,6 +74,12 @@ SAFEARRAY* ByteArray(std::string_view bytes) {
     Variant array = NewArray(VT_UI1, bytes.size());
     std::ranges::copy(bytes, Elements<char>(array.Get().parray).begin());
     return array.Detach().parray;
+}
+
+BSTR NewText(std::string_view bytes) {
+    const BSTR text = Bstr(bytes).Detach();
+    if (!text) throw std::bad_alloc();
+    return text;
 }
 
 std::string ValueText(const VARIANT& value, VisaElementType type) {
@@ -118,16 +137,29 @@ std::string BlockText(const VARIANT& values, bool bigEndian) {
     return block;
 }
 
-Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEndian) {
+Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool bigEndian) {
     const auto elementType = static_cast<VARTYPE>(type);
     const size_t elementSize = BlockElementSize(elementType);
-    if (data.size() % elementSize != 0)
-        throw TransferError(E_FAIL, "The instrument sent a block of " + std::to_string(data.size()) +
+    const size_t length = reader.BlockHeader(seek);
+    if (length % elementSize != 0)
+        throw TransferError(E_FAIL, "The instrument sent a block of " + std::to_string(length) +
                                         " bytes, which is no whole number of elements");
-    Variant values = NewArray(elementType, data.size() / elementSize);
-    const auto bytes = ArrayBytes(values.Get().parray, elementSize);
-    std::copy(data.begin(), data.end(), bytes.begin());
-    TurnBytes(bytes, elementSize, bigEndian);
+
+    // A header may lie, so the array grows with what arrives. It does so in long steps, as a step may copy
+    // it.
+    constexpr size_t firstRoom = 1 << 20, growth = 8;
+    Variant values = NewArray(elementType, 0);
+    std::span<char> room;
+    for (size_t received = 0, turned = 0; received < length;) {
+        if (received == room.size()) {
+            const size_t size = std::min(length, std::max(firstRoom, received * growth));
+            room = GrowArray(*values.Get().parray, static_cast<uint32_t>(size / elementSize));
+        }
+        received += reader.BlockData(room.subspan(received));
+        const size_t whole = received - received % elementSize;
+        TurnBytes(room.subspan(turned, whole - turned), elementSize, bigEndian);
+        turned = whole;
+    }
     return values;
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <span>
 #include <string>
 #include <string_view>
 
 #include "mervon/owned.h"
 #include "mervon/visa.h"
+#include "platform/visa/reply_reader.h"
 
 // Lists and binary blocks as instruments write them. What cannot be written or read throws a TransferError.
 
@@ -13,6 +13,8 @@ namespace mervon {
 
 /// The bytes as an array of VT_UI1.
 SAFEARRAY* ByteArray(std::string_view bytes);
+/// The same as a text.
+BSTR NewText(std::string_view bytes);
 
 /// The elements of a one-dimensional array with `separator` between them: "1,2.5,3".
 std::string ListText(const VARIANT& values, VisaElementType type, std::string_view separator);
@@ -27,7 +29,7 @@ std::string ValueText(const VARIANT& value, VisaElementType type);
 /// An array as a definite-length block.
 std::string BlockText(const VARIANT& values, bool bigEndian);
 
-/// The data of a block, without its header, as an array.
-Variant ParseBlock(std::span<const char> data, VisaElementType type, bool bigEndian);
+/// The data of the next block as an array, which is the only place where it is ever kept.
+Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool bigEndian);
 
 }  // namespace mervon

@@ -2,6 +2,7 @@
 
 #include "mervon/owned.h"
 #include "mervon/text.h"
+#include "platform/visa/reply_reader.h"
 #include "platform/visa/transfer_error.h"
 #include "platform/visa/visa_format.h"
 
@@ -38,15 +39,18 @@ HRESULT SocketSession::Exchange(Body body) {
 /// Does what a Clear or Close left to the thread that held the exchange.
 void SocketSession::Settle() {
     if (!channel_.TakeInterrupt()) return;
-    channel_.DropUnsent();
-    channel_.DropAnswer();
+    channel_.Clear();
     if (closed_) channel_.Disconnect();
 }
 
-/// Wakes the thread that waits for the instrument, without waiting for that thread.
+/// Wakes the thread that waits for the instrument, without waiting for that thread. A message that it is
+/// still putting together stays, or its second half would go out alone.
 void SocketSession::Interrupt() {
     channel_.Interrupt();
-    if (const std::unique_lock lock(exchange_, std::try_to_lock); lock) Settle();
+    const std::unique_lock lock(exchange_, std::try_to_lock);
+    if (!lock) return;
+    channel_.unsent.clear();
+    Settle();
 }
 
 HRESULT SocketSession::Clear() {
@@ -99,11 +103,11 @@ HRESULT SocketSession::get_ResourceClass(BSTR* name) {
 }
 
 HRESULT SocketSession::get_TerminationCharacter(uint8_t* character) {
-    return Exchange([&] { Place(character) = static_cast<uint8_t>(terminator_); });
+    return Exchange([&] { Place(character) = static_cast<uint8_t>(channel_.inbox.scanner.terminator); });
 }
 
 HRESULT SocketSession::put_TerminationCharacter(uint8_t character) {
-    return Exchange([&] { terminator_ = static_cast<char>(character); });
+    return Exchange([&] { channel_.inbox.scanner.terminator = static_cast<char>(character); });
 }
 
 HRESULT SocketSession::get_TerminationCharacterEnabled(VARIANT_BOOL* enabled) {
@@ -126,8 +130,9 @@ HRESULT SocketSession::put_SendEndEnabled(VARIANT_BOOL enabled) {
 
 std::string SocketSession::Receive(int32_t count) {
     if (count < 0) throw TransferError(E_INVALIDARG, "The number of bytes to read is negative");
-    return channel_.Receive(static_cast<size_t>(count),
-                            terminatorEnabled_ ? std::optional(terminator_) : std::nullopt);
+    const auto limit = static_cast<size_t>(count);
+    ReplyReader reader(channel_);
+    return terminatorEnabled_ ? reader.Text(limit) : reader.Bytes(limit);
 }
 
 HRESULT SocketSession::Read(int32_t count, SAFEARRAY** bytes) {
@@ -140,7 +145,7 @@ HRESULT SocketSession::Read(int32_t count, SAFEARRAY** bytes) {
 HRESULT SocketSession::ReadString(int32_t count, BSTR* text) {
     return Exchange([&] {
         BSTR& place = Place(text);
-        place = Bstr(Receive(count)).Detach();
+        place = NewText(Receive(count));
     });
 }
 
@@ -169,30 +174,14 @@ HRESULT SocketSession::ReadSTB(int16_t* status) {
     return Exchange([&] {
         int16_t& place = Place(status);
         channel_.Send("*STB?", true);
-        const auto value = ParseInteger(channel_.Receive(100, '\n'));
+        const auto value = ParseInteger(ReplyReader(channel_).Text());
         if (!value) throw TransferError(E_FAIL, "The instrument's answer to *STB? is not a number");
         place = static_cast<int16_t>(*value);
     });
 }
 
-HRESULT SocketSession::AppendWrite(SAFEARRAY* bytes) {
-    return Exchange([&] { channel_.Append(Bytes(bytes)); });
-}
-
-HRESULT SocketSession::FlushWrite(VARIANT_BOOL sendEnd) {
-    return Exchange([&] { channel_.Flush(sendEnd); });
-}
-
-HRESULT SocketSession::DiscardWrite() {
-    return Exchange([&] { channel_.DropUnsent(); });
-}
-
-HRESULT SocketSession::DiscardRead() {
-    return Exchange([&] { channel_.DropAnswer(); });
-}
-
-HRESULT SocketSession::SkipToBlock() {
-    return Exchange([&] { channel_.SkipTo("#\n"); });
+HRESULT SocketSession::Use(const std::function<void(Channel&)>& body) {
+    return Exchange([&] { body(channel_); });
 }
 
 }  // namespace mervon

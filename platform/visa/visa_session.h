@@ -12,7 +12,7 @@
 namespace mervon {
 
 /// The instrument session over a TCP socket.
-class SocketSession final : public ComObject<IMessage, IVisaSession, IReconnecting, IMessageBuffers> {
+class SocketSession final : public ComObject<IMessage, IVisaSession, IReconnecting, IChannelOwner> {
 public:
     SocketSession(std::string host, std::string port, int connectTimeout)
         : channel_(std::move(host), std::move(port), connectTimeout) {}
@@ -39,12 +39,7 @@ public:
     HRESULT put_SendEndEnabled(VARIANT_BOOL enabled) override;
 
     HRESULT get_HangUps(uint32_t* count) override;
-
-    HRESULT AppendWrite(SAFEARRAY* bytes) override;
-    HRESULT FlushWrite(VARIANT_BOOL sendEnd) override;
-    HRESULT DiscardWrite() override;
-    HRESULT DiscardRead() override;
-    HRESULT SkipToBlock() override;
+    HRESULT Use(const std::function<void(Channel&)>& body) override;
 
 private:
     /// Runs a member's body as the only one that uses the channel.
@@ -57,7 +52,6 @@ private:
     std::recursive_mutex exchange_;
     std::atomic<bool> closed_ = false;
     MessageChannel channel_;
-    char terminator_ = '\n';
     bool terminatorEnabled_ = true;
     bool sendEnd_ = true;
 };

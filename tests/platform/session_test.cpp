@@ -314,10 +314,14 @@ TEST_F(Session, ADeviceClearDropsAnUnfinishedMessage) {
     EXPECT_EQ(analyzer.Received(), Messages{"FREQ 1"});
 }
 
-TEST_F(Session, TimeoutsCountSilenceOnly) {
-    session->put_Timeout(200);
-    analyzer.Answer("SLOW?", InPieces(std::string(400, 'x')));
-    EXPECT_EQ(Query("SLOW?"), std::string(400, 'x') + "\n");
+TEST_F(Session, TheDataOfABlockMayTakeLongerThanTheTimeoutWhileItFlows) {
+    session->put_Timeout(500);
+    const std::vector<double> trace(100, 1.5);
+    analyzer.Answer("SLOW?", InPieces(RealBlock(trace)));
+    Write("SLOW?");
+    Variant data;
+    ASSERT_EQ(ReadBlock(VISA_ELEMENT_R8, data), S_OK) << TakeErrorText();
+    EXPECT_EQ(Values<double>(data), trace);
 }
 
 // ---- Threads ----------------------------------------------------------------------------------------

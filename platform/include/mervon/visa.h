@@ -34,7 +34,8 @@ enum VisaElementType : int32_t {
 struct IVisaSession : IUnknown {
     static constexpr GUID Iid = mervon::GuidFromName("IVisaSession");
 
-    /// Milliseconds of silence after which a transfer gives up; -1 waits for ever.
+    /// Milliseconds within which a text has to end, and for which other transfers may stand still; -1 waits
+    /// for ever.
     virtual HRESULT get_Timeout(int32_t* milliseconds) = 0;
     virtual HRESULT put_Timeout(int32_t milliseconds) = 0;
     virtual HRESULT get_HardwareInterfaceType(int16_t* type) = 0;
@@ -46,6 +47,11 @@ struct IVisaSession : IUnknown {
     virtual HRESULT UnlockExchange() = 0;
 };
 
+/// All that the drivers and the formatted I/O need of a site's session.
+///
+/// A read ends at its count, at the termination character where that is enabled, and with END on the buses
+/// that have one: all but serial lines and sockets. There, fewer bytes than were asked for are taken for the
+/// end of the reply, unless a block is unfinished or the read returns S_FALSE.
 struct IMessage : IVisaSession {
     static constexpr GUID Iid = mervon::GuidFromName("IMessage");
 
@@ -78,8 +84,10 @@ struct IFormattedIO488 : IUnknown {
     /// The command, then the data as a definite-length block of big-endian elements.
     virtual HRESULT WriteIEEEBlock(BSTR command, const VARIANT* data, VARIANT_BOOL flushAndEnd) = 0;
     virtual HRESULT ReadString(BSTR* text) = 0;
+    /// Without `flushToEnd`, what follows the next comma or semicolon is left for the next read.
     virtual HRESULT ReadNumber(VisaElementType type, VARIANT_BOOL flushToEnd, VARIANT* value) = 0;
     virtual HRESULT ReadList(VisaElementType type, BSTR separator, VARIANT* values) = 0;
+    /// Without `seekToBlock` the block has to come first. Nothing in quotes is a block.
     virtual HRESULT ReadIEEEBlock(VisaElementType type, VARIANT_BOOL seekToBlock, VARIANT_BOOL flushToEnd,
                                   VARIANT* data) = 0;
     virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
@@ -135,19 +143,6 @@ struct IReconnecting : IUnknown {
 
     /// How many the session has met so far. Waits for no exchange.
     virtual HRESULT get_HangUps(uint32_t* count) = 0;
-};
-
-/// What the formatted I/O needs of a session besides IMessage.
-struct IMessageBuffers : IUnknown {
-    static constexpr GUID Iid = mervon::GuidFromName("IMessageBuffers");
-
-    /// Adds to the message that FlushWrite sends. Clear of IMessage drops it.
-    virtual HRESULT AppendWrite(SAFEARRAY* bytes) = 0;
-    virtual HRESULT FlushWrite(VARIANT_BOOL sendEnd) = 0;
-    virtual HRESULT DiscardWrite() = 0;
-    virtual HRESULT DiscardRead() = 0;
-    /// Drops what the answer has before its next "#", or before its end when it has none.
-    virtual HRESULT SkipToBlock() = 0;
 };
 
 /// Holds the exchange lock of a session, if there is one.
