@@ -13,9 +13,7 @@ protected:
 };
 
 INSTANTIATE_TEST_SUITE_P(Of, EveryMember, testing::Values(&kMervon, &kMervonEdgeGSM, &kMervonWCDMA),
-                         [](const auto& info) {
-                             return *info.param->personality ? info.param->personality : "Host";
-                         });
+                         [](const auto& info) { return NameOf(*info.param); });
 
 /// Visits each member of the driver with each of its trials.
 void WalkTrials(const Driver& driver, std::vector<Trial> (*trialsOf)(const Member&),
@@ -146,7 +144,7 @@ TEST_P(EveryMember, SaysThatItNeedsAConnection) {
 TEST_P(EveryMember, LeavesErrorInformationWhenItFails) {
     Verdict verdict(Law::ErrorInformation, driver);
     const auto call = [&](Stage& stage, const Target& target, const Trial& trial) {
-        const Outcome outcome = stage.Call(target, trial);
+        const Outcome outcome = Stage::CallUnseen(target, trial);
         if (SUCCEEDED(outcome.result)) return;
         if (outcome.error.empty())
             verdict.Broken(stage, target, trial, "has no text: " + Describe(outcome));

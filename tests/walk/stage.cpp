@@ -60,6 +60,10 @@ std::string EchoOf(const std::vector<Command>& settings, const Command& query) {
 
 }  // namespace
 
+std::string NameOf(const Driver& driver) {
+    return *driver.personality ? driver.personality : "Host";
+}
+
 const Member* FindMember(const Driver& driver, std::string_view name) {
     static std::map<const Driver*, std::map<std::string_view, const Member*>> indexes;
     auto& index = indexes[&driver];
@@ -86,6 +90,11 @@ std::string Describe(const Outcome& outcome) {
     return text;
 }
 
+std::string Describe(const Stage& stage, const Target& target, const Trial& trial) {
+    const std::string item = target.item.empty() ? "" : " of " + target.item;
+    return "(" + Join(trial, "; ") + ")" + item + " on " + stage.family.name;
+}
+
 // ---- The objects
 
 /// The host looks for personalities when it opens the session, so the imitation comes before the bench.
@@ -103,7 +112,7 @@ Stage::Stage(const Driver& driver, const Family& family, Mode mode, Imitation& i
         Host<IMervonPersonality>()->Select(Bstr(driver.personality).Get(), root_.Out());
     else
         root_ = host.Get();
-    analyzer.TakeReceivedBytes();
+    Forget();
 }
 
 ComPtr<IUnknown> Stage::Root(const Member& member) const {
@@ -117,7 +126,7 @@ std::vector<Target> Stage::ItemGetters(const Member& itemGetter) {
     std::vector<Target> getters;
     const Member* getName = driver.clsid ? FindSibling(driver, itemGetter, "get_Name") : nullptr;
     while (getName) {
-        const Outcome name = Call({*getName, collection}, {std::to_string(getters.size() + 1), ""});
+        const Outcome name = CallUnseen({*getName, collection}, {std::to_string(getters.size() + 1), ""});
         if (FAILED(name.result)) break;
         getters.push_back({itemGetter, collection, name.outputs[0]});
     }
@@ -133,7 +142,7 @@ std::vector<Target> Stage::TargetsOf(const Member& member) {
 
     std::vector<Target> targets;
     for (const Target& getter : ItemGetters(*itemGetter)) {
-        const ComPtr<IUnknown> item = Call(getter, {kItemName, ""}).object;
+        const ComPtr<IUnknown> item = CallUnseen(getter, {kItemName, ""}).object;
         if (!item) continue;
         targets.push_back({member, nullptr, getter.item});
         EXPECT_EQ(item->QueryInterface(member.iid, targets.back().object.OutVoid()), S_OK) << member.name;
@@ -149,6 +158,12 @@ Outcome Stage::Try(const Target& target, const Trial& trial) {
 }
 
 Outcome Stage::Call(const Target& target, const Trial& trial) {
+    Outcome outcome = CallUnseen(target, trial);
+    TakeArrivals(outcome);
+    return outcome;
+}
+
+Outcome Stage::CallUnseen(const Target& target, const Trial& trial) {
     const Member& member = target.member;
     std::list<Variable> variables;
     std::vector<Word> arguments;
@@ -171,13 +186,17 @@ Outcome Stage::Call(const Target& target, const Trial& trial) {
         if (parameter++->direction != Direction::In) outcome.outputs.push_back(variable.Value());
         if (variable.Object()) outcome.object = variable.Object();
     }
-    TakeArrivals(outcome);
     return outcome;
 }
 
 void Stage::TakeArrivals(Outcome& outcome) {
     outcome.sent = analyzer.TakeReceivedBytes();
     outcome.forwarded = std::exchange(imitation.calls, {});
+}
+
+void Stage::Forget() {
+    Outcome unseen;
+    TakeArrivals(unseen);
 }
 
 /// With its next message the driver drops what is left of an answer, and connects anew to be sure. So nothing
@@ -201,6 +220,7 @@ void Stage::AnswerAs(const Member& member, const Trial& trial) {
     for (size_t i = 0; i < trial.size(); ++i) {
         const Parameter& parameter = member.parameters[i];
         if (parameter.direction == Direction::In) continue;
+        if (parameter.array && !fields.empty()) break;  // one list is the whole answer
         bytes |= parameter.type == Type::Byte;
         if (parameter.type == Type::String) imitation.otherwise.text = trial[i];
         for (const std::string& value : Split(trial[i])) {
@@ -246,7 +266,7 @@ void Walk(const Driver& driver, const std::function<void(Stage&, const Target&)>
             for (const Member* member : members)
                 for (const Target& target : stage.TargetsOf(*member)) targets.push_back(target);
             if (prepare) prepare(stage);
-            stage.analyzer.TakeReceivedBytes();
+            stage.Forget();
             for (const Target& target : targets) visit(stage, target);
         }
 }

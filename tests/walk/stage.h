@@ -15,6 +15,8 @@ struct Family {
 };
 inline constexpr Family kFamilies[] = {{"TRB", kTrb}, {"HVK", kHvk}, {"JWN", kJwn}, {"ZCU", kZcu}};
 
+/// "Host", "EdgeGSM"
+std::string NameOf(const Driver& driver);
 /// Null when the driver has none of this name.
 const Member* FindMember(const Driver& driver, std::string_view name);
 /// The getter of a setter's property; null for other members, and for a property that is only written.
@@ -52,8 +54,11 @@ public:
     Outcome Try(const Target& target, const Trial& trial);
     /// The same, with the answers as they have been laid down.
     Outcome Call(const Target& target, const Trial& trial);
+    /// The same without a look at what arrives, which is most of a call's time.
+    static Outcome CallUnseen(const Target& target, const Trial& trial);
     /// Fills in what has arrived since the last time.
     void TakeArrivals(Outcome& outcome);
+    void Forget();
 
     /// From now on queries get what the trial has for the member's outputs.
     void AnswerAs(const Member& member, const Trial& trial);
@@ -78,6 +83,9 @@ private:
     ComPtr<IUnknown> root_;
     int connections_ = 1;
 };
+
+/// "(1; true) of RawIQ on TRB"
+std::string Describe(const Stage& stage, const Target& target, const Trial& trial);
 
 /// Visits each member of the driver on each family, and on each item that has it.
 void Walk(const Driver& driver, const std::function<void(Stage&, const Target&)>& visit,

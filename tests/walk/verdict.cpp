@@ -17,9 +17,7 @@ void Verdict::Broken(const Member& member, std::string_view family, const std::s
 }
 
 void Verdict::Broken(const Stage& stage, const Target& target, const Trial& trial, const std::string& how) {
-    const std::string item = target.item.empty() ? "" : " of " + target.item;
-    Broken(target.member, stage.family.name,
-           "(" + Join(trial, "; ") + ")" + item + " on " + stage.family.name + ": " + how);
+    Broken(target.member, stage.family.name, Describe(stage, target, trial) + ": " + how);
 }
 
 Verdict::~Verdict() {
