@@ -115,7 +115,7 @@ public:
     InherentFlags initialFlags;  ///< as the last Initialize left them
     std::atomic<bool> initialized = false;
     bool identityRead = false;
-    std::string optionString, logicalName, ioResourceDescriptor, driverSetup;
+    std::string logicalName, ioResourceDescriptor, driverSetup;
     std::string instrumentManufacturer, serialNumber, firmwareRevision, identificationReply;
     std::string hostProgramName;
     SettingMap<std::string> options, driverSetupOptions;

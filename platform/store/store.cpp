@@ -311,7 +311,6 @@ class SoftwareModule final : public Record<IIviSoftwareModule> {
 public:
     using Record::Record;
 
-    HRESULT get_Name(BSTR* name) override { return Read(entry_, "Name", name); }
     HRESULT get_DataComponents(IIviDataComponentCollection** components) override {
         return HandOut(entry_, kComponents, MakeComponent, components);
     }

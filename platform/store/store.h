@@ -84,7 +84,6 @@ struct IIviStructure : IIviDataComponent {
 struct IIviSoftwareModule : IUnknown {
     static constexpr GUID Iid = mervon::GuidFromName("IIviSoftwareModule");
 
-    virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_DataComponents(IIviDataComponentCollection** components) = 0;
 };
 
