@@ -4,9 +4,11 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "framework/driver/configuration.h"
 #include "framework/driver/option_string.h"
+#include "framework/trace/tracer.h"
 #include "mervon/error.h"
 #include "tests/analyzer/analyzer.h"
 #include "tests/framework/test_driver.h"
@@ -97,7 +99,34 @@ TEST_F(DriverTest, OptionsBeforeDriverSetupAreFlagsAndThoseAfterBelongToIt) {
     EXPECT_EQ(Get(&IIviDriverImpl::get_DriverSetup), " Model=K2307T, Cache=false, TraceSizeMax=abc");
 }
 
+TEST_F(DriverTest, DriverSetupTellsTheTracerItsSettings) {
+    ASSERT_EQ(driver->Initialize("",
+                                 "Simulate=true, DriverSetup=TraceArray=VI_TRUE, TraceArraySizeMax=3, "
+                                 "tracesizemax=5000, TraceSaveInterval=7"),
+              S_OK);
+    const CTracer& tracer = driver->Tracer();
+    EXPECT_TRUE(tracer.TraceArray);
+    EXPECT_EQ(tracer.TraceArraySizeMax, 3);
+    EXPECT_EQ(tracer.TraceSizeMax, 5000);
+    EXPECT_EQ(tracer.TraceSaveInterval, 7);
+}
+
 // ---- Initialize and Close
+
+TEST_F(DriverTest, KnowsItsProgramBeforeASessionAndItsModelDuringOne) {
+    EXPECT_EQ(driver->GetHostProgramName(), "driver_test");
+    EXPECT_EQ(driver->GetInstrumentModel(), "");
+    ASSERT_EQ(driver->Initialize("", "Simulate=true, DriverSetup=Model=R5372W"), S_OK);
+    EXPECT_EQ(driver->GetHostProgramName(), "");
+    EXPECT_EQ(driver->GetInstrumentModel(), "R5372W");
+    EXPECT_TRUE(driver->IsCurrentModelInFamily(HVK));
+    EXPECT_FALSE(driver->IsCurrentModelInFamily(TRB));
+    EXPECT_EQ(driver->MakePersonalityActive(), S_OK) << "a host has nobody to ask";
+
+    ASSERT_EQ(driver->Close(), S_OK);
+    EXPECT_EQ(driver->GetInstrumentModel(), "");
+    EXPECT_FALSE(driver->IsCurrentModelInFamily(HVK));
+}
 
 TEST_F(DriverTest, OpensAnAddressAndAsksTheInstrumentWhoItIs) {
     analyzer.Answer("*IDN?", " Tarvik Technologies , K2307T,,MY123 , A.01.02\r");
@@ -155,6 +184,8 @@ TEST_F(DriverTest, TakesItsSettingsFromTheConfigurationStoreBelowTheOptionString
             <Structure Name="Configurable Initial Settings">
                 <String Name=" Answer " Value="1"/>
                 <Integer Name="Count" Value="42"/>
+                <Real Name="Level" Value="-2.5"/>
+                <String Name="Room" Value="12b"/>
                 <Structure Name="Nested"/>
             </Structure>
         </DriverSession>
@@ -182,6 +213,10 @@ TEST_F(DriverTest, TakesItsSettingsFromTheConfigurationStoreBelowTheOptionString
     EXPECT_EQ(count, 42);
     EXPECT_FALSE(driver->GetOptionString("count", text));
     EXPECT_FALSE(driver->GetOptionString("nested", text));
+    double level = 0;
+    EXPECT_TRUE(driver->GetOptionDouble("level", level));
+    EXPECT_FALSE(driver->GetOptionDouble("room", level));
+    EXPECT_EQ(level, -2.5);
 }
 
 TEST_F(DriverTest, AnItemsPathHasItsClassAndTheNameThatClientsUse) {
@@ -330,8 +365,21 @@ TEST_F(DriverTest, RefusesWhatItCannotBeSetTo) {
         "80047013 Mervon: Does not support this class-compliant feature:  (enumeration) value "
         "VARIANT_TRUE passed as the value for parameter bInterchangeCheck in method put_InterchangeCheck.");
     EXPECT_EQ(driver->put_InterchangeCheck(VARIANT_FALSE), S_OK);
-    EXPECT_EQ(Failure(driver->LockObject()),
-              "80047011 Mervon: Does not support this class-compliant feature: method LockObject");
+    EXPECT_FALSE(Get(&IIviDriverImpl::get_InterchangeCheck));
+}
+
+TEST_F(DriverTest, NamesTheInherentMembersThatItLacks) {
+    ASSERT_EQ(driver->Initialize("", "Simulate=true"), S_OK);
+    const std::string lacks = " Mervon: Does not support this class-compliant feature: ";
+    const std::string method = "80047011" + lacks + "method ";
+    EXPECT_EQ(Failure(driver->LockObject()), method + "LockObject");
+    EXPECT_EQ(Failure(driver->UnlockObject()), method + "UnlockObject");
+    EXPECT_EQ(Failure(driver->ClearInterchangeWarnings()), method + "ClearInterchangeWarnings");
+    EXPECT_EQ(Failure(driver->AttachToExistingCSession(1)), method + "AttachToExistingCSession");
+    int32_t handle = 1;
+    EXPECT_EQ(Failure(driver->get_NativeCHandle(&handle)),
+              "80047012" + lacks + "property get_NativeCHandle.");
+    EXPECT_EQ(handle, 0);
 }
 
 TEST_F(DriverTest, InvalidatesCachedValuesWhenTheyMayHaveChanged) {
@@ -347,6 +395,45 @@ TEST_F(DriverTest, InvalidatesCachedValuesWhenTheyMayHaveChanged) {
         EXPECT_EQ(change(), S_OK);
         EXPECT_FALSE(entry.IsValid());
     }
+}
+
+TEST_F(DriverTest, ACachedValueCanBeForgottenAlone) {
+    CCacheEntry& date = driver->Cache().GetOrCreateCacheEntry("IMervonSystem.Date");
+    CCacheEntry& time = driver->Cache().GetOrCreateCacheEntry("IMervonSystem.Time");
+    date.SetValue(1);
+    time.SetValue(2);
+    date.Invalidate();
+    EXPECT_EQ(date.GetValue<int32_t>(), nullptr);
+    EXPECT_TRUE(time.IsValid());
+}
+
+// ---- Calls and their errors
+
+TEST_F(DriverTest, KnowsTheInnermostOfItsOwnCallsOnThisThread) {
+    const auto current = [&] { return driver->Context().GetCurrentContext(); };
+    EXPECT_EQ(current(), nullptr);
+    const CallContextScope outer(*driver.Get(), "Initialize", "IIviDriver", "Mervon");
+    {
+        const CallContextScope inner(*driver.Get(), "Reset", "IIviDriverUtility", "Mervon");
+        const auto other = TestDriver::Create();
+        const CallContextScope foreign(*other.Get(), "Close", "IIviDriver", "Mervon");
+        EXPECT_EQ(current(), &inner);
+        std::thread([&] { EXPECT_EQ(current(), nullptr); }).join();
+    }
+    EXPECT_EQ(current(), &outer);
+}
+
+TEST_F(DriverTest, ReportsARealNumberWithFifteenDigits) {
+    EXPECT_EQ(Failure(driver->Errors().ReportInvalidValueError("put_Span", "val", 1e10 / 3)),
+              "80047010 Mervon: Invalid value (3333333333.33333) for method put_Span, parameter val.");
+}
+
+TEST_F(DriverTest, AMessageThatItsTableLacksIsAnInternalError) {
+    EXPECT_EQ(MapErrorCodeToMessageId(Message::ModelNotSupported), 6u);
+    EXPECT_EQ(MapErrorCodeToMessageId(Message::NotInitialized), 27u);
+    EXPECT_EQ(MapErrorCodeToMessageId(OwnMessage(0)), 0u);
+    const std::string failure = Failure(driver->Errors().ReportError(OwnMessage(0)));
+    EXPECT_TRUE(failure.starts_with("80020009 Internal Error: ")) << failure;
 }
 
 // ---- Utility operations

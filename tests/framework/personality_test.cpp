@@ -47,6 +47,9 @@ public:
     }
     HRESULT Register() const { return module_.Register(); }
     HRESULT Unregister() const { return module_.Unregister(); }
+    HRESULT GetFactory(const char* className, ComPtr<IClassFactory>& factory) const {
+        return module_.GetClassObject(GuidFromName(className), IClassFactory::Iid, factory.OutVoid());
+    }
     bool InUse() const { return Find<HRESULT()>("DllCanUnloadNow")() == S_FALSE; }
 
 private:
@@ -364,6 +367,13 @@ void ExpectNames(IDispatch& object, std::initializer_list<const char16_t*> names
     EXPECT_EQ(Invoke(object, 0, {}), DISP_E_MEMBERNOTFOUND);
     EXPECT_EQ(Invoke(object, expected + 1, {}), DISP_E_MEMBERNOTFOUND);
     EXPECT_EQ(Invoke(object, 1, {}, IDispatch::Iid), DISP_E_UNKNOWNINTERFACE);
+
+    uint32_t descriptions = 1;
+    EXPECT_EQ(object.GetTypeInfoCount(&descriptions), S_OK);
+    EXPECT_EQ(descriptions, 0u);
+    ComPtr<ITypeInfo> description;
+    EXPECT_EQ(object.GetTypeInfo(0, 0x400, description.Out()), DISP_E_BADINDEX);
+    EXPECT_EQ(object.GetTypeInfo(0, 0x400, nullptr), E_POINTER);
 }
 
 TEST_F(PersonalityTest, ControlChannelChecksItsCalls) {
@@ -427,6 +437,19 @@ TEST_F(PersonalityTest, HostCallbacksCheckTheirCalls) {
 }
 
 // ---- Registration
+
+TEST_F(PersonalityTest, ItsFactoryKeepsItsLibraryInUseWhileItIsHeldOrLocked) {
+    ComPtr<IClassFactory> factory;
+    EXPECT_EQ(alpha.GetFactory("MervonAlphaEvent", factory), CLASS_E_CLASSNOTAVAILABLE);
+    EXPECT_FALSE(alpha.InUse());
+    for (const bool locked : {true, false}) {
+        ASSERT_EQ(alpha.GetFactory("MervonAlpha", factory), S_OK);
+        EXPECT_EQ(factory->LockServer(locked), S_OK);
+        EXPECT_TRUE(alpha.InUse());
+        factory.Reset();
+        EXPECT_EQ(alpha.InUse(), locked);
+    }
+}
 
 TEST_F(PersonalityTest, RegistersAndLeavesNothingBehind) {
     const std::string clsid = GuidToText(GuidFromName("MervonAlpha"));

@@ -12,6 +12,9 @@ TEST(HostDriver, TellsWhatItIsAndWhatItIsConnectedTo) {
     const auto identity = live.Host<Identity>();
     EXPECT_EQ(Get(identity, &Identity::get_Description), "IVI Driver for Tarvik Spectrum/Signal Analyzers");
     EXPECT_EQ(Get(identity, &Identity::get_Revision), "1.2.20.0");
+    EXPECT_EQ(Get(identity, &Identity::get_Vendor), "Tarvik Technologies");
+    EXPECT_EQ(Get(identity, &Identity::get_SpecificationMajorVersion), 1);
+    EXPECT_EQ(Get(identity, &Identity::get_SpecificationMinorVersion), 0);
     EXPECT_EQ(Get(identity, &Identity::get_GroupCapabilities),
               "IviSpecAnBase,IviSpecAnMultitrace,IviSpecAnMarker,IviSpecAnTrigger,IviSpecAnExternalTrigger,"
               "IviSpecAnSoftwareTrigger,IviSpecAnVideoTrigger,IviSpecAnDisplay,IviSpecAnMarkerType,"

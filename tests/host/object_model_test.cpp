@@ -1,3 +1,4 @@
+#include "mervon/wcdma.h"
 #include "tests/bench.h"
 
 namespace {
@@ -77,6 +78,28 @@ TEST(HostObjectModel, ARootsIdentityIsItsIDispatch) {
     }
 }
 
+TEST(HostObjectModel, SaysWhichInterfacesLeaveErrorObjects) {
+    Bench bench(kTrb, kSimulated);
+    const auto host = bench.Host<IUnknown>();
+    const auto event =
+        Get(bench.Host<IMervonEvents>(), &IMervonEvents::get_Item, Bstr("LAN0").Get()).As<IUnknown>();
+    const auto wcdma = bench.Select<IUnknown>("WCDMA");
+    const struct {
+        const ComPtr<IUnknown>& object;
+        IID iid;
+        HRESULT answer;
+    } cases[] = {
+        {host, IMervon::Iid, S_OK},           {host, IIviComponentIdentity::Iid, S_OK},
+        {host, IProvideClassInfo::Iid, S_OK}, {host, IProvideClassInfo2::Iid, S_OK},
+        {host, IUnknown::Iid, S_FALSE},       {host, IMervonEvent::Iid, S_FALSE},
+        {event, IMervonEvent::Iid, S_OK},     {event, IIviLxiSyncEvent::Iid, S_OK},
+        {event, IMervonEvents::Iid, S_FALSE}, {wcdma, IMervonWCDMACodeDomainPowerMICH::Iid, S_OK},
+        {wcdma, IDispatch::Iid, S_FALSE},     {wcdma, IProvideClassInfo::Iid, S_FALSE},
+    };
+    for (const auto& [object, iid, answer] : cases)
+        EXPECT_EQ(object.As<ISupportErrorInfo>()->InterfaceSupportsErrorInfo(iid), answer) << GuidToText(iid);
+}
+
 /// The class that an object says it is of. Whatever interface that class names has to be there.
 struct DescribedClass {
     std::string name;
@@ -87,7 +110,9 @@ DescribedClass Describe(const ComPtr<IUnknown>& object) {
     const auto attributes = [](const ComPtr<ITypeInfo>& type) {
         TYPEATTR* found = nullptr;
         EXPECT_EQ(type->GetTypeAttr(&found), S_OK);
-        return *found;
+        const TYPEATTR copy = *found;
+        type->ReleaseTypeAttr(found);
+        return copy;
     };
     const auto type = Get(object.As<IProvideClassInfo>(), &IProvideClassInfo::GetClassInfo);
     const TYPEATTR found = attributes(type);
@@ -109,6 +134,10 @@ TEST(HostObjectModel, DescribesItsClassesAtRunTime) {
     const DescribedClass edgeGsm = Describe(bench.Select<IUnknown>("EdgeGSM"));
     EXPECT_EQ(edgeGsm.name, "MervonEdgeGSM");
     EXPECT_EQ(edgeGsm.interfaces, 147);
+
+    GUID events = IUnknown::Iid;
+    EXPECT_EQ(bench.Host<IProvideClassInfo2>()->GetGUID(1, &events), E_UNEXPECTED);
+    EXPECT_EQ(events, GUID_NULL) << "it raises none";
 }
 
 }  // namespace

@@ -134,6 +134,9 @@ TEST(Strings, CarryTheirLength) {
     EXPECT_EQ(text.Get()[3], u'\0');
     EXPECT_EQ(SysStringLen(nullptr), 0u);
     EXPECT_EQ(SysAllocString(nullptr), nullptr);
+    Bstr copy;
+    *copy.Out() = SysAllocString(text.Get());
+    EXPECT_EQ(copy.Utf8(), "a") << "a plain text ends at its first zero";
     EXPECT_EQ(SysAllocStringLen(nullptr, UINT32_MAX), nullptr);
 }
 
@@ -179,6 +182,34 @@ TEST(Variants, ConvertBetweenTextNumbersAndTruth) {
     EXPECT_EQ(change(Variant(256.0), VT_UI1).first, DISP_E_OVERFLOW);
     EXPECT_EQ(change(Variant(std::numeric_limits<double>::quiet_NaN()), VT_I4).first, DISP_E_OVERFLOW);
     EXPECT_EQ(change(Variant(1.0), VT_UNKNOWN).first, DISP_E_TYPEMISMATCH);
+}
+
+TEST(Variants, EachTypeOfNumberHoldsItsWholeRange) {
+    const struct {
+        VARTYPE type;
+        double lowest, highest;
+    } cases[] = {{VT_UI1, 0, 255},
+                 {VT_I2, -32768, 32767},
+                 {VT_UI2, 0, 65535},
+                 {VT_I4, INT32_MIN, INT32_MAX},
+                 {VT_UI4, 0, UINT32_MAX}};
+    for (const auto& [type, lowest, highest] : cases)
+        for (const double number : {lowest - 1, lowest, highest, highest + 1}) {
+            Variant value(number);
+            const bool fits = number >= lowest && number <= highest;
+            EXPECT_EQ(VariantChangeType(&value, &value.Get(), 0, type), fits ? S_OK : DISP_E_OVERFLOW)
+                << number;
+            EXPECT_EQ(VariantChangeType(&value, &value.Get(), 0, VT_R8), S_OK);
+            EXPECT_EQ(value.Get().dblVal, number);
+        }
+}
+
+TEST(Variants, StartEmptyWithoutFreeingWhatWasThere) {
+    const Variant owner("abc");
+    VARIANT stale = owner.Get();
+    VariantInit(&stale);
+    EXPECT_EQ(stale.vt, VT_EMPTY);
+    EXPECT_EQ(Utf8(owner.Get().bstrVal), "abc");
 }
 
 TEST(Variants, ChangeInPlaceKeepsTheValueWhenItFails) {
@@ -236,6 +267,18 @@ TEST(Arrays, OwnTheirElements) {
     SafeArrayDestroy(copy);
     EXPECT_EQ(alive, 0);
     EXPECT_EQ(Utf8(element.Get().bstrVal), "text");
+}
+
+TEST(Arrays, OfObjectsCountTheirReferences) {
+    int alive = 0;
+    SAFEARRAY* array = SafeArrayCreateVector(VT_UNKNOWN, 0, 2);
+    Elements<IUnknown*>(array)[1] = static_cast<ILeft*>(MakeComObject<TwoSided>(alive).Detach());
+    SAFEARRAY* copy = nullptr;
+    ASSERT_EQ(SafeArrayCopy(array, &copy), S_OK);
+    SafeArrayDestroy(array);
+    EXPECT_EQ(alive, 1);
+    SafeArrayDestroy(copy);
+    EXPECT_EQ(alive, 0);
 }
 
 TEST(Arrays, RefuseWhatCannotExist) {
