@@ -44,6 +44,13 @@ Reply HangUp(std::string beginning) {
     return reply;
 }
 
+Reply Endless(std::string beginning, std::string repeated, milliseconds pause) {
+    Reply reply(std::move(beginning));
+    reply.repeated = std::move(repeated);
+    reply.pause = pause;
+    return reply;
+}
+
 Reply Block(std::string_view bytes) {
     const std::string length = std::to_string(bytes.size());
     return "#" + std::to_string(length.size()) + length + std::string(bytes);
@@ -78,11 +85,14 @@ size_t BlockLength(std::string_view text) {
 }
 
 /// Takes the first message off `input`, without its line feed; false while it is incomplete. Line feeds
-/// inside a block do not end it.
+/// inside a block do not end it. This is not the drivers' scanner, so that it does not share its faults.
 bool TakeMessage(std::string& input, std::string& message) {
     size_t at = 0;
-    while (at < input.size() && input[at] != '\n')
-        at += input[at] == '#' ? BlockLength(std::string_view(input).substr(at)) : 1;
+    for (char quote = 0; at < input.size() && input[at] != '\n';) {
+        const char c = input[at];
+        if (quote ? c == quote : c == '"' || c == '\'') quote = quote ? 0 : c;
+        at += c == '#' && !quote ? BlockLength(std::string_view(input).substr(at)) : 1;
+    }
     if (at >= input.size()) return false;
     message = input.substr(0, at);
     input.erase(0, at + 1);
@@ -120,6 +130,8 @@ struct Output {
     milliseconds delay{0};
     std::string bytes;
     bool hangUp = false;
+    bool endless = false;
+    size_t sent = 0;
 };
 
 struct Record {
@@ -345,12 +357,14 @@ bool Analyzer::Server::Receive(Client& client) {
 
 bool Analyzer::Server::Send(Client& client) {
     Output& output = client.output.front();
-    const ssize_t count = send(client.socket, output.bytes.data(), output.bytes.size(), MSG_NOSIGNAL);
+    const std::string_view rest = std::string_view(output.bytes).substr(output.sent);
+    const ssize_t count = send(client.socket, rest.data(), rest.size(), MSG_NOSIGNAL);
     if (count < 0) return errno == EAGAIN;
-    output.bytes.erase(0, static_cast<size_t>(count));
-    if (!output.bytes.empty()) return true;
+    output.sent += static_cast<size_t>(count);
+    if (output.sent < output.bytes.size()) return true;
     if (output.hangUp) return false;
-    client.output.pop_front();
+    output.sent = 0;
+    if (!output.endless) client.output.pop_front();
     client.lastSent = Clock::now();
     return true;
 }
@@ -363,7 +377,8 @@ void Analyzer::Server::Handle(Client& client, const std::string& message) {
     const Reply reply = AnswerTo(message);
     if (reply.silent) return;
     if (client.output.empty()) client.lastSent = Clock::now();
-    const std::string text = reply.hangUp ? reply.text : reply.text + "\n";
+    const bool endless = !reply.repeated.empty();
+    const std::string text = reply.hangUp || endless ? reply.text : reply.text + "\n";
     const size_t pieceSize = reply.pieceSize ? reply.pieceSize : text.size() + 1;
     milliseconds delay = reply.delay;
     for (size_t at = 0; at < text.size(); at += pieceSize) {
@@ -371,6 +386,7 @@ void Analyzer::Server::Handle(Client& client, const std::string& message) {
         delay = milliseconds(1);
     }
     if (reply.hangUp) client.output.push_back({delay, "", true});
+    if (endless) client.output.push_back({.delay = reply.pause, .bytes = reply.repeated, .endless = true});
 }
 
 Reply Analyzer::Server::AnswerTo(const std::string& message) {

@@ -23,6 +23,9 @@ struct Reply {
     size_t pieceSize = 0;
     bool silent = false;
     bool hangUp = false;
+    /// Follows the text again and again, in place of its line feed.
+    std::string repeated;
+    std::chrono::milliseconds pause{0};
 };
 
 Reply Silence();
@@ -30,6 +33,8 @@ Reply Late(std::chrono::milliseconds delay, Reply reply);
 Reply InPieces(Reply reply, size_t pieceSize = 1);
 /// Closes the connection where the answer should come, or in the middle of it.
 Reply HangUp(std::string beginning = "");
+/// An answer that goes on until the client closes the connection.
+Reply Endless(std::string beginning, std::string repeated, std::chrono::milliseconds pause = {});
 /// The bytes as a definite-length block.
 Reply Block(std::string_view bytes);
 /// 64-bit reals as a block, the way "FORM REAL,64" gives them: the most significant byte first.

@@ -312,7 +312,8 @@ TEST_F(InstrumentIO, ABlockMayHoldTheTerminationCharacter) {
 }
 
 TEST_F(InstrumentIO, AWholeReplyIncludesTheBlocksInIt) {
-    for (const std::string state : {"A 1;#15x\ny\nz,#10;B #", "no block: #2-8"}) {
+    for (const std::string state :
+         {"A 1;#15x\ny\nz,#10;B #", "no block: #2-8", "TITL \"Lot #42000\";B #11\n"}) {
         analyzer.Answer("STATE?", InPieces(state, 3));
         SAFEARRAY* bytes = nullptr;
         EXPECT_EQ(io.InstrWriteNoPoll("STATE?"), S_OK);

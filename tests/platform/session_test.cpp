@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <fstream>
 #include <thread>
 
 #include "mervon/error.h"
@@ -119,9 +121,15 @@ TEST_F(Session, TellsWhyNobodyAnswersAtAnAddress) {
 // ---- Messages, lists and blocks ---------------------------------------------------------------------
 
 TEST_F(Session, EndsEachMessageWithOneLineFeed) {
-    EXPECT_EQ(Write("FREQ 1"), S_OK);
-    EXPECT_EQ(Write("FREQ 2\n"), S_OK);
-    EXPECT_EQ(analyzer.ReceivedBytes(), "FREQ 1\nFREQ 2\n");
+    std::string expected;
+    for (const std::string message : {"FREQ 1", "TITL \"Unit #1\"", "TITL 'Lot #11'", "TITL \"5\"\" #11\"",
+                                      "TITL \"open #11", "*ESE #H10", "DATA #0ab", "DATA #10", "DATA #12a\n",
+                                      "TITL \"it's\";DATA #11\n", "TITL it's;DATA #11\n"}) {
+        EXPECT_EQ(Write(message), S_OK);
+        EXPECT_EQ(Write(message + "\n"), S_OK);
+        expected += message + "\n" + message + "\n";
+        ASSERT_EQ(analyzer.ReceivedBytes(), expected);
+    }
 }
 
 TEST_F(Session, CarriesTextThatIsNotAscii) {
@@ -160,15 +168,65 @@ TEST_F(Session, ReadsListsAsTheWantedType) {
     EXPECT_THAT(Values<double>(read(VISA_ELEMENT_R8, "")), ElementsAre());
 }
 
+TEST_F(Session, ReadsNumbersOneByOneUnlessItFlushes) {
+    const auto read = [&](VARIANT_BOOL flushToEnd) {
+        Variant number;
+        EXPECT_EQ(formatted->ReadNumber(VISA_ELEMENT_R8, flushToEnd, number.Out()), S_OK) << TakeErrorText();
+        return number.Get().dblVal;
+    };
+    analyzer.Answer("N?", InPieces("7,9;1.5E3,4"));
+    Write("N?");
+    for (const double number : {7, 9, 1500, 4}) EXPECT_EQ(read(VARIANT_FALSE), number);
+    Write("N?\n*OPC?");
+    EXPECT_EQ(read(VARIANT_TRUE), 7);
+    EXPECT_EQ(read(VARIANT_TRUE), 1);
+}
+
 TEST_F(Session, ReadsBlocksWholeWhateverTheyHold) {
-    // 0x0A is a line feed: here it is data.
-    const std::vector<double> trace(20000, std::bit_cast<double>(uint64_t{0x0A0A0A0A0A0A0A0A}));
-    analyzer.Answer("TRACE?", InPieces(RealBlock(trace), 30001));
-    Write("TRACE?");
-    Variant data;
-    ASSERT_EQ(ReadBlock(VISA_ELEMENT_R8, data), S_OK) << TakeErrorText();
-    EXPECT_EQ(Values<double>(data), trace);
-    EXPECT_EQ(Query("*OPC?"), "1\n");
+    // The longest makes its array grow twice; the pieces cut elements apart.
+    for (const size_t points : {0, 1, 8191, 8192, 20'000, 131'072, 1'100'000}) {
+        std::vector<double> trace(points);
+        // 0x0A is a line feed: here it is data.
+        for (size_t i = 0; i < points; ++i) trace[i] = std::bit_cast<double>(0x0A0A0A000000000A + (i << 8));
+        analyzer.Answer("TRACE?", InPieces(RealBlock(trace), 100'001));
+        Write("TRACE?");
+        Variant data;
+        ASSERT_EQ(ReadBlock(VISA_ELEMENT_R8, data), S_OK) << TakeErrorText();
+        EXPECT_TRUE(Values<double>(data) == trace) << points;
+        EXPECT_EQ(Query("*OPC?"), "1\n");
+    }
+    EXPECT_EQ(analyzer.Connections(), 1);
+}
+
+TEST_F(Session, FindsABlockOnlyWhereThereIsOne) {
+    const struct {
+        const char *reply, *sought, *first = "none";
+    } cases[] = {
+        {"#12ab", "ab", "ab"},
+        {"#12ab;#13c\nd", "ab", "ab"},
+        {"DATA #12ab", "ab"},
+        {"#H1F,#Q7,#B1,#12ab", "ab"},
+        {"\"#11x\",'#11y',#12ab", "ab"},
+        {"\"a\"\" #11x\",\"it's\",#12ab", "ab"},
+        {"it's,5\",#12ab", "ab"},
+        {"-113,\"Bad item #18 is wrong\"", "none"},
+        {"\"open #12ab", "none"},
+        {"#0#12ab", "none"},
+    };
+    const auto read = [&](VARIANT_BOOL seek) -> std::string {
+        Write("DATA?");
+        Variant data;
+        const HRESULT hr = formatted->ReadIEEEBlock(VISA_ELEMENT_UI1, seek, VARIANT_TRUE, data.Out());
+        if (hr == E_FAIL) return "none";
+        const auto bytes = Values<char>(data);
+        return {bytes.begin(), bytes.end()};
+    };
+    for (const auto& c : cases) {
+        analyzer.Answer("DATA?", InPieces(c.reply, 2));
+        EXPECT_EQ(read(VARIANT_TRUE), c.sought) << c.reply;
+        EXPECT_EQ(read(VARIANT_FALSE), c.first) << c.reply;
+        EXPECT_EQ(Query("*OPC?"), "1\n") << c.reply;
+    }
 }
 
 TEST_F(Session, WritesBlocksBigEndianWithAnEndOfTheirOwn) {
@@ -256,9 +314,32 @@ TEST_F(Session, GivesUpTheRestOfAReplyThatWasCutOff) {
 }
 
 TEST_F(Session, GivesUpAnAnswerThatNobodyRead) {
-    analyzer.Answer("LOST?", "lost");
-    Write("LOST?");
+    for (const char* message :
+         {"LOST?", "*ESE #H10;LOST?", "TITL \"#1\";LOST?", "TITL it's;LOST?", "DATA #11';LOST?"}) {
+        analyzer.Answer(message, Late(20ms, "lost"));
+        Write(message);
+        EXPECT_EQ(Query("*OPC?"), "1\n") << message;
+    }
+}
+
+TEST_F(Session, GivesUpWhatStillComesBehindALineThatWasRead) {
+    analyzer.Answer("SECOND?", Late(20ms, "second"));
+    EXPECT_EQ(Query("*OPC?\nSECOND?"), "1\n");
     EXPECT_EQ(Query("*OPC?"), "1\n");
+    for (const std::string line : {"#19a\n", "#0ab\n"}) {
+        analyzer.Answer("DATA?", InPieces(line + "1234567", line.size()));
+        EXPECT_EQ(Query("DATA?"), line);
+        EXPECT_EQ(Query("*OPC?"), "1\n");
+    }
+}
+
+TEST_F(Session, KeepsTheConnectionWhileNoAnswerIsLeftOver) {
+    for (const char* command : {"TITL \"Why?\"", "TITL 'it''s so?'", "DATA #11?", "DATA #0?"}) Write(command);
+    analyzer.Answer("TITL?", "\"Lot #42000\"");
+    EXPECT_EQ(Query("TITL?"), "\"Lot #42000\"\n");
+    EXPECT_EQ(Query("TITL?", 4), "\"Lot");
+    EXPECT_EQ(Query("*OPC?"), "1\n");
+    EXPECT_EQ(analyzer.Connections(), 1);
 }
 
 TEST_F(Session, TellsOnceThatTheInstrumentHungUpAndConnectsAgain) {
@@ -312,6 +393,83 @@ TEST_F(Session, ADeviceClearDropsAnUnfinishedMessage) {
     session->Clear();
     formatted->WriteString(Bstr("FREQ 1").Get(), VARIANT_TRUE);
     EXPECT_EQ(analyzer.Received(), Messages{"FREQ 1"});
+}
+
+TEST_F(Session, ADeviceClearLeavesTheMessageOfAnotherThreadWhole) {
+    const ExchangeLock exchange(session.Get());
+    formatted->WriteString(Bstr("LIST ").Get(), VARIANT_FALSE);
+    std::thread([&] { session->Clear(); }).join();
+    formatted->WriteString(Bstr("1,2").Get(), VARIANT_TRUE);
+    EXPECT_EQ(analyzer.Received(), Messages{"LIST 1,2"});
+}
+
+// ---- Nothing is read without end --------------------------------------------------------------------
+
+TEST_F(Session, AnEndlessAnswerEndsWithItsTimeoutOrAt16MiB) {
+    Bstr text;
+    Variant value;
+    const auto number = [&] { return formatted->ReadNumber(VISA_ELEMENT_R8, VARIANT_FALSE, value.Out()); };
+    const auto block = [&] { return ReadBlock(VISA_ELEMENT_UI1, value); };
+    const auto line = [&] { return session->ReadString(INT32_MAX, text.Out()); };
+    const struct {
+        const char *what, *beginning;
+        std::function<HRESULT()> read;
+    } reads[] = {{"text", "", line},
+                 {"text that looks like a block", "#9999999999", line},
+                 {"number", "", number},
+                 {"seeking", "", block},
+                 {"flushing", "#11a", block}};
+    for (const auto& [what, beginning, read] : reads) {
+        SCOPED_TRACE(what);
+        analyzer.Answer("FLOOD?", Endless(beginning, std::string(100'000, '1')));
+        session->put_Timeout(-1);
+        Write("FLOOD?");
+        EXPECT_EQ(read(), E_FAIL);
+        EXPECT_EQ(TakeErrorText(), "The instrument's answer is longer than 16 MiB");
+
+        analyzer.Answer("DRIBBLE?", Endless(beginning, "1", 1ms));
+        session->put_Timeout(300);
+        Write("DRIBBLE?");
+        EXPECT_EQ(read(), VISA_E_TIMEOUT);
+        EXPECT_EQ(TakeErrorText(), "The instrument's answer did not end within 300 ms");
+
+        session->put_Timeout(5000);
+        EXPECT_EQ(Query("*OPC?"), "1\n");
+    }
+}
+
+TEST_F(Session, AnEndlessRowOfBlocksEndsToo) {
+    analyzer.Answer("FLOOD?", Endless("", Block(std::string(100'000, '\n')).text + ","));
+    session->put_Timeout(-1);
+    Write("FLOOD?");
+    Variant data;
+    EXPECT_EQ(ReadBlock(VISA_ELEMENT_UI1, data), E_FAIL);
+    EXPECT_THAT(TakeErrorText(), HasSubstr("16 MiB"));
+}
+
+/// Of the whole program, used or not.
+size_t BytesMapped() {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages * static_cast<size_t>(getpagesize());
+}
+
+TEST_F(Session, AHugeBlockTakesMemoryAsItComesAndADeviceClearEndsIt) {
+    const size_t before = BytesMapped();
+    analyzer.Answer("TRACE?", Endless("#9999999992", std::string(1000, 'x'), 1ms));
+    session->put_Timeout(-1);
+    std::thread reader([&] {
+        const ExchangeLock exchange(session.Get());
+        Write("TRACE?");
+        Variant data;
+        EXPECT_EQ(ReadBlock(VISA_ELEMENT_R8, data), E_FAIL);
+        EXPECT_THAT(TakeErrorText(), HasSubstr("device clear"));
+    });
+    EXPECT_TRUE(analyzer.WaitFor("TRACE?"));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_LT(BytesMapped(), before + 500'000'000);
+    session->Clear();
+    reader.join();
 }
 
 TEST_F(Session, TheDataOfABlockMayTakeLongerThanTheTimeoutWhileItFlows) {
