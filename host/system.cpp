@@ -124,8 +124,8 @@ HRESULT Mervon::QuerySerialNumber(BSTR* number) {
 // ---- Mode catalog
 
 HRESULT Mervon::GetInstrPersonalityNames(SAFEARRAY** names) {
-    static const std::array<std::string, 4> simulated{"SA 1", "PNOISE 14", "BASIC 8", "WCDMA 9"};
     if (flags.Simulate) {
+        const std::array<std::string, 4> simulated{"SA 1", "PNOISE 14", "BASIC 8", "WCDMA 9"};
         *names = ArrayOfTexts(simulated).Detach().parray;
         return S_OK;
     }

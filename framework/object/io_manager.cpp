@@ -62,8 +62,9 @@ HRESULT QueryNumber(CObjectModelNode& node, std::string_view method, std::string
 }  // namespace
 
 std::string CInstrumentCommandManager::PopCommand() {
-    std::string command = GetCurrentCommand();
-    if (!commands_.empty()) commands_.pop_back();
+    if (commands_.empty()) return {};
+    std::string command = std::move(commands_.back());  // a copy could throw, and a destructor calls this
+    commands_.pop_back();
     return command;
 }
 

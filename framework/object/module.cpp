@@ -115,7 +115,7 @@ HRESULT CZorModule::GetClassObject(const CLSID& clsid, const IID& iid, void** ob
     if (!object) return E_POINTER;
     *object = nullptr;
     if (clsid != ThisDeliverable().ClassId()) return CLASS_E_CLASSNOTAVAILABLE;
-    static RootFactory factory;
+    static RootFactory& factory = *new RootFactory;  // a program may create a driver while it exits
     return factory.QueryInterface(iid, object);
 }
 

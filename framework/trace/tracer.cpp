@@ -180,7 +180,7 @@ HRESULT CTraceOwner::StartTraceFile(const fs::path& path, bool continued) {
 void CTraceOwner::CloseTraceFile() {
     const std::lock_guard lock(lock_);
     if (!fileOpen_) return;
-    SaveTraceFile();
+    Guarded([&] { return SaveTraceFile(); });  // a destructor calls this
     fileOpen_ = false;
     SetState(TraceState::Suspended);
 }

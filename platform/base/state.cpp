@@ -7,7 +7,7 @@ namespace mervon {
 
 namespace {
 
-const std::filesystem::path kForAllUsers = "/etc/mervon";
+constexpr char kForAllUsers[] = "/etc/mervon";
 
 std::string Environment(const char* name) {
     const char* value = std::getenv(name);
@@ -28,7 +28,7 @@ std::filesystem::path StateDirectory() {
 
 std::filesystem::path StateFile(std::string_view name) {
     const auto own = StateDirectory() / name;
-    const auto shared = kForAllUsers / name;
+    const auto shared = std::filesystem::path(kForAllUsers) / name;
     const bool useShared = Environment("MERVON_HOME").empty() && !std::filesystem::exists(own) &&
                            std::filesystem::exists(shared);
     return useShared ? shared : own;

@@ -1,5 +1,6 @@
 #include "mervon/error.h"
 #include "mervon/object.h"
+#include "platform/base/per_thread.h"
 
 using namespace mervon;
 
@@ -52,7 +53,9 @@ private:
     uint32_t helpContext_ = 0;
 };
 
-thread_local ComPtr<IErrorInfo> pendingError;
+ComPtr<IErrorInfo>& PendingError() {
+    return OfThisThread<ComPtr<IErrorInfo>>();
+}
 
 }  // namespace
 
@@ -63,13 +66,13 @@ HRESULT CreateErrorInfo(ICreateErrorInfo** info) {
 }
 
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
-    pendingError = info;
+    PendingError() = info;
     return S_OK;
 }
 
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
     if (!info) return E_POINTER;
-    *info = pendingError.Detach();
+    *info = PendingError().Detach();
     return *info ? S_OK : S_FALSE;
 }
 

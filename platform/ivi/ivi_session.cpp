@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "mervon/owned.h"
+#include "platform/base/per_thread.h"
 
 using namespace mervon;
 
@@ -29,7 +30,8 @@ struct Session {
 
 /// Guards all sessions; nobody keeps it for longer than it takes to copy a text.
 std::mutex guard;
-std::condition_variable lockChanged;
+/// Never destroyed, like the sessions: a program may use them while it exits.
+std::condition_variable& lockChanged = *new std::condition_variable;
 
 /// Handles count up, so that a closed one does not soon mean another session.
 std::map<ViSession, std::shared_ptr<Session>>& Sessions() {
@@ -42,8 +44,6 @@ std::shared_ptr<Session> Find(ViSession handle) {
     return found == Sessions().end() ? nullptr : found->second;
 }
 
-thread_local Error threadError;
-
 /// Whether a byte of UTF-8 goes on with the character before it.
 bool IsContinuation(char byte) {
     return (byte & 0xC0) == 0x80;
@@ -52,7 +52,7 @@ bool IsContinuation(char byte) {
 /// Runs `use` on the error record that the handle stands for.
 template <class Use>
 ViStatus WithError(ViSession handle, Use&& use) {
-    if (handle == VI_NULL) return use(threadError);
+    if (handle == VI_NULL) return use(OfThisThread<Error>());
     const std::lock_guard lock(guard);
     const auto session = Find(handle);
     return session ? use(session->error) : VI_ERROR_INV_OBJECT;

@@ -378,7 +378,7 @@ public:
 };
 
 std::mutex processLocationLock;
-std::string processLocation;
+std::string& processLocation = *new std::string;  // a program may open a driver while it exits
 
 class ConfigStore final : public ComObject<IIviConfigStore> {
 public:

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 #include <vector>
 
+#include "mervon/error.h"
 #include "mervon/object.h"
 
 using namespace mervon;
@@ -34,6 +36,20 @@ std::pair<ViStatus, std::string> ErrorOf(ViSession session) {
 }
 
 constexpr ViStatus kIoError = -1073807298;
+
+TEST(IviSessionDeathTest, TheErrorsOfTheMainThreadCanBeReadAtExit) {
+    static constexpr char kText[] = "A text that is too long to be kept in the string itself";
+    const auto failAndExit = [] {
+        std::atexit([] {
+            const bool kept = ErrorOf(VI_NULL).second == kText && TakeErrorText() == kText;
+            std::_Exit(kept ? 0 : 1);
+        });
+        IviSession_SetError(VI_NULL, -1, kText);
+        Fail(E_FAIL, kText);
+        std::exit(2);
+    };
+    EXPECT_EXIT(failAndExit(), testing::ExitedWithCode(0), "");
+}
 
 }  // namespace
 
