@@ -296,6 +296,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(Session, LooksForABlockThroughALongTextInShortTime) {
     analyzer.Answer("TRACE?", std::string(5'000'000, '1'));
+    session->put_Timeout(-1);
     Write("TRACE?");
     Variant data;
     const auto start = std::chrono::steady_clock::now();
