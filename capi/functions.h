@@ -51,17 +51,21 @@ extern "C" {
 
 /* ---- Sessions */
 
-/* Opens a session with the instrument at an address, or under a logical name of the configuration store. When
- * it fails, Mvr_GetError with VI_NULL tells why. */
+/* Opens a session with the instrument at an address, or under a logical name of the configuration store.
+ * IdQuery refuses a model that the driver does not know, Reset resets the instrument. When it fails,
+ * Mvr_GetError with VI_NULL tells why. */
 ViStatus Mvr_init(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset, ViSession* Vi);
-/* The same with options such as "Simulate=true, DriverSetup=Model=K2359T". */
+/* The same with options such as "Simulate=true, DriverSetup=Model=K2359T". They can also set Cache,
+ * InterchangeCheck, QueryInstrStatus, RangeCheck and RecordCoercions. */
 ViStatus Mvr_InitWithOptions(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset,
                              ViConstString OptionString, ViSession* Vi);
+/* Ends the session, for the personalities too. */
 ViStatus Mvr_close(ViSession Vi);
 
 /* The status and the text of the last error. Reading leaves it there. With VI_NULL it gives this thread's
  * last error that no open session could keep, such as that of Mvr_init or Mvr_close. */
 ViStatus Mvr_GetError(ViSession Vi, ViStatus* ErrorCode, ViInt32 BufferSize, ViChar Description[]);
+/* Forgets the last error. */
 ViStatus Mvr_ClearError(ViSession Vi);
 /* What a status means in general. */
 ViStatus Mvr_error_message(ViSession Vi, ViStatus ErrorCode, ViChar ErrorMessage[256]);
@@ -78,11 +82,14 @@ ViStatus Mvr_AttachToExistingCOMSession(struct IUnknown* ExistingDriver, ViSessi
 
 /* ---- The instrument */
 
+/* The versions of the driver and of the instrument's firmware. */
 ViStatus Mvr_revision_query(ViSession Vi, ViChar DriverRev[256], ViChar InstrRev[256]);
-/* Reads one entry of the instrument's error queue. */
+/* Reads one entry of the instrument's error queue. ErrorCode is 0 when there is none. */
 ViStatus Mvr_error_query(ViSession Vi, ViInt32* ErrorCode, ViChar ErrorMessage[256]);
+/* Runs the instrument's self-test and waits up to 60 seconds for it. TestResult is 0 if it passed; a test
+ * that did not pass is no failure of the call. */
 ViStatus Mvr_self_test(ViSession Vi, ViInt16* TestResult, ViChar TestMessage[256]);
-/* The names of the measurement modes that are installed, separated by commas. */
+/* The measurement modes that are installed, each with its number, such as "SA 1", separated by commas. */
 ViStatus Mvr_GetInstrPersonalityNames(ViSession Vi, ViInt32 BufferSize, ViChar Names[]);
 
 /* Sends a command that the driver does not have, exactly as it is written. */
@@ -93,10 +100,11 @@ ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* Ac
 
 /* ---- The spectrum analyzer's traces and conversion loss table. The section IviSpecAn has all else of it. */
 
-/* Measures and gives the amplitudes of a trace. A time of -1 waits for as long as it takes. */
+/* Measures and gives the amplitudes of a trace. MaxTimeMilliseconds is the longest wait: 0 for none, -1 for
+ * no limit. */
 ViStatus Mvr_ReadYTrace(ViSession Vi, ViConstString Selector, ViInt32 MaxTimeMilliseconds,
                         ViInt32 AmplitudeArraySize, ViInt32* AmplitudeActualSize, ViReal64 Amplitude[]);
-/* Gives the amplitudes of a trace as they are. */
+/* Gives the amplitudes of a trace as they are, without a new acquisition. */
 ViStatus Mvr_FetchYTrace(ViSession Vi, ViConstString Selector, ViInt32 AmplitudeArraySize,
                          ViInt32* AmplitudeActualSize, ViReal64 Amplitude[]);
 /* Sets what an external mixer loses at each of the frequencies. Both arrays have Count elements. */
