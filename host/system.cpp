@@ -25,6 +25,7 @@ constexpr int32_t kDeassertAndGoToLocal = 2, kAssert = 1, kAssertAndLockOut = 4;
 /// A bus without the line has nobody to lock out.
 HRESULT ControlRemoteEnable(IGpib& gpib, int32_t mode) {
     const HRESULT hr = gpib.ControlREN(mode);
+    if (FAILED(hr)) SetErrorInfo(0, nullptr);  // the bus's own text is never reported
     return hr == VISA_E_NOT_SUPPORTED ? S_OK : hr;
 }
 

@@ -47,8 +47,10 @@ HRESULT Deliver(Variant& value, BSTR* place) {
 
 template <class Number>
 HRESULT Deliver(Variant& value, Number* place) {
+    if (value.Get().vt != VT_R8) return Fail(E_FAIL, "The formatted I/O did not give the number as a real");
     const HRESULT hr = VariantChangeType(&value, &value, 0, kTypeOf<Number>);
-    if (SUCCEEDED(hr)) std::memcpy(place, &value.Get().llVal, sizeof(Number));
+    if (FAILED(hr)) return Fail(hr, "The instrument's answer is out of range");
+    std::memcpy(place, &value.Get().llVal, sizeof(Number));
     return hr;
 }
 
@@ -151,8 +153,10 @@ HRESULT CDriverIOManager::FormattedWriteNumber(const VARIANT& value, VARTYPE typ
 template <class T>
 HRESULT CDriverIOManager::FormattedWriteNumber(T value, bool flushAndEnd, int32_t timeout) {
     const auto write = [&](const CDriverIOProvider& io) {
-        const Variant number(static_cast<double>(value));
-        return io.DoFormattedWriteNumber(number.Get(), kTypeOf<T>, flushAndEnd);
+        VARIANT number;
+        number.vt = kTypeOf<T>;
+        std::memcpy(&number.llVal, &value, sizeof value);
+        return io.DoFormattedWriteNumber(number, kTypeOf<T>, flushAndEnd);
     };
     return Transfer(node_, "FormattedWriteNumber", timeout, flushAndEnd, write, In("val", value),
                     In("bFlushAndEnd", flushAndEnd), In("lTimeout", timeout));
@@ -321,7 +325,7 @@ HRESULT CDriverIOManager::FormattedFlushRead(int32_t timeout) {
 
 HRESULT CDriverIOManager::FormattedSetBufferSize(int32_t mask, int32_t size) {
     return Traced(
-        node_, "FormattedSetBufferSize", [&](auto& io) { return io.DoFormattedSetBufferSize(size); },
+        node_, "FormattedSetBufferSize", [&](auto& io) { return io.DoFormattedSetBufferSize(mask, size); },
         In("mask", mask), In("lSize", size));
 }
 

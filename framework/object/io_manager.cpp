@@ -16,7 +16,8 @@ HRESULT WriteCommand(CObjectModelNode& node, std::string_view method, bool poll,
 
 HRESULT WriteBytes(CObjectModelNode& node, std::string_view method, bool poll, SAFEARRAY* bytes,
                    int32_t count, int32_t timeout) {
-    const auto write = [&](const CDriverIOProvider& io) { return io.WriteSafeArray(bytes, count); };
+    int32_t written = 0;
+    const auto write = [&](const CDriverIOProvider& io) { return io.WriteSafeArray(bytes, count, written); };
     return Transfer(node, method, timeout, poll, write, In("psa", bytes), In("cbDesired", count),
                     In("lTimeout", timeout));
 }
@@ -219,7 +220,7 @@ HRESULT CDriverIOManager::InstrQueryCommandEnum(const CEnumCommandTable& table, 
 // ---- Plain text and bytes ---------------------------------------------------------------------------
 
 HRESULT CDriverIOManager::InstrRead(SAFEARRAY** bytes, int32_t count, int32_t timeout) {
-    const auto read = [&](const CDriverIOProvider& io) { return io.DoRead(count, bytes); };
+    const auto read = [&](const CDriverIOProvider& io) { return io.ReadSafeArray(bytes, count); };
     return Transfer(node_, "InstrRead", timeout, true, read, In("cbDesired", count), In("lTimeout", timeout),
                     Out("ppsa", bytes));
 }

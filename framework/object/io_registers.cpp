@@ -27,7 +27,10 @@ HRESULT RegisterIn(CObjectModelNode& node, std::string_view method, Access acces
                    uint32_t offset, T* value) {
     if (!value) return E_POINTER;
     const auto step = [&](const CDriverIOProvider& io) {
-        return io.DoRegister(access, space, offset, reinterpret_cast<RegisterValue<T>*>(value));
+        RegisterValue<T> read = 0;
+        const HRESULT hr = io.DoRegister(access, space, offset, &read);
+        if (SUCCEEDED(hr)) *value = static_cast<T>(read);
+        return hr;
     };
     return AccessRegister(node, method, step, In("space", space), In("offset", offset), Out("val", value));
 }

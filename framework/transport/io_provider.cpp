@@ -119,9 +119,14 @@ HRESULT CDriverIOProvider::QueryNumber(std::string_view command, double& result)
     return hr;
 }
 
-HRESULT CDriverIOProvider::WriteSafeArray(SAFEARRAY* bytes, int32_t count) const {
-    if (count == -1) count = static_cast<int32_t>(Elements<uint8_t>(bytes).size());
-    int32_t written = 0;
+HRESULT CDriverIOProvider::WriteSafeArray(SAFEARRAY* bytes, int32_t count, int32_t& written) const {
+    VARTYPE type = VT_EMPTY;
+    if (SafeArrayGetDim(bytes) != 1 || FAILED(SafeArrayGetVartype(bytes, &type)) || type != VT_UI1)
+        return Fail(E_INVALIDARG, "The data is not a one-dimensional array of bytes");
+    const auto length = static_cast<int32_t>(Elements<uint8_t>(bytes).size());
+    if (count == -1) count = length;
+    if (count < 0 || count > length)
+        return Fail(E_INVALIDARG, "More bytes are to be written than the data holds");
     DoFormattedFlushRead();
     const HRESULT hr = DoWrite(bytes, count, &written);
     return SUCCEEDED(hr) && written < count ? FailShort(written, count) : hr;
@@ -130,11 +135,11 @@ HRESULT CDriverIOProvider::WriteSafeArray(SAFEARRAY* bytes, int32_t count) const
 HRESULT CDriverIOProvider::WriteBuffer(std::span<const uint8_t> buffer, int32_t* written) const {
     if (!written) return Fail(E_POINTER, "There is no variable for the number of bytes sent");
     *written = 0;
-    const Variant bytes = ArrayOf(VT_UI1, buffer);
-    const auto count = static_cast<int32_t>(buffer.size());
-    const HRESULT hr = WriteSafeArray(bytes.Get().parray, count);
-    if (SUCCEEDED(hr)) *written = count;
-    return hr;
+    return WriteSafeArray(ArrayOf(VT_UI1, buffer).Get().parray, -1, *written);
+}
+
+HRESULT CDriverIOProvider::ReadSafeArray(SAFEARRAY** bytes, int32_t count) const {
+    return bytes ? DoRead(count, bytes) : Fail(E_POINTER, "There is no variable for the bytes read");
 }
 
 HRESULT CDriverIOProvider::ReadBuffer(std::span<uint8_t> buffer, int32_t* actual) const {
@@ -178,7 +183,7 @@ HRESULT CDriverIOProvider::DoReadSTB(int32_t* status) const {
     if (!status) return E_POINTER;
     int16_t value = 0;
     const HRESULT hr = Call(&Objects::message, &IMessage::ReadSTB, &value);
-    *status = value;
+    *status = SUCCEEDED(hr) ? value : 0;
     return hr;
 }
 
@@ -222,8 +227,10 @@ HRESULT CDriverIOProvider::DoFormattedReadList(VARTYPE type, std::string_view se
 
 HRESULT CDriverIOProvider::DoFormattedReadIEEEBlock(VARTYPE type, bool seekToBlock, bool flushToEnd,
                                                     VARIANT* data) const {
-    return Call(&Objects::formatted, &IFormattedIO488::ReadIEEEBlock, ElementType(type),
-                VariantBool(seekToBlock), VariantBool(flushToEnd), data);
+    const bool binary = type != VT_BSTR && type != VT_VARIANT;
+    return Call(&Objects::formatted, &IFormattedIO488::ReadIEEEBlock,
+                binary ? ElementType(type) : VISA_ELEMENT_I2, VariantBool(seekToBlock),
+                VariantBool(flushToEnd), data);
 }
 
 }  // namespace mervon

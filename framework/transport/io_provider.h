@@ -59,8 +59,10 @@ public:
     /// A reply without a number reads as 0, or as NoNumber() for a real.
     HRESULT QueryNumber(std::string_view command, int32_t& result) const;
     HRESULT QueryNumber(std::string_view command, double& result) const;
-    HRESULT WriteSafeArray(SAFEARRAY* bytes, int32_t count) const;
+    /// A count of -1 writes the whole array. The session sees only what it can write.
+    HRESULT WriteSafeArray(SAFEARRAY* bytes, int32_t count, int32_t& written) const;
     HRESULT WriteBuffer(std::span<const uint8_t> buffer, int32_t* written) const;
+    HRESULT ReadSafeArray(SAFEARRAY** bytes, int32_t count) const;
     HRESULT ReadBuffer(std::span<uint8_t> buffer, int32_t* actual) const;
     /// Up to the line feed that ends the reply; one inside a binary block does not.
     HRESULT ReadReply(SAFEARRAY** bytes) const;
@@ -126,8 +128,10 @@ public:
         return Call(&Objects::formatted, &IFormattedIO488::FlushWrite, VariantBool(sendEnd));
     }
     HRESULT DoFormattedFlushRead() const { return Call(&Objects::formatted, &IFormattedIO488::FlushRead); }
-    HRESULT DoFormattedSetBufferSize(int32_t size) const {
-        return Call(&Objects::formatted, &IFormattedIO488::SetBufferSize, size);
+    HRESULT DoFormattedSetBufferSize(int32_t mask, int32_t size) const {
+        const bool one = mask == VISA_BUFFER_READ || mask == VISA_BUFFER_WRITE;
+        return Call(&Objects::formatted, &IFormattedIO488::SetBufferSize,
+                    one ? static_cast<VisaBuffer>(mask) : VISA_BUFFER_BOTH, size);
     }
     /// `access` is one of the twelve functions of IRegister.
     template <class... P, class... A>

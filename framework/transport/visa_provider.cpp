@@ -20,9 +20,10 @@ HRESULT FailWithoutClass(HRESULT hr, const CLSID& clsid, const IID& iid, std::st
 }
 
 /// A site may have registered a resource manager of its own for instruments that the built-in one cannot
-/// reach.
+/// reach. Where that one cannot be created the second class stands in, and no error is left to report.
 HRESULT CreateResourceManager(ComPtr<IResourceManager>& manager) {
     if (SUCCEEDED(CreateInstance(CLSID_GlobalResourceManager, manager))) return S_OK;
+    SetErrorInfo(0, nullptr);
     const HRESULT hr = CreateInstance(CLSID_ResourceManager, manager);
     if (SUCCEEDED(hr)) return hr;
     return FailWithoutClass(hr, CLSID_GlobalResourceManager, IResourceManager::Iid,

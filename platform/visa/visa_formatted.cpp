@@ -85,7 +85,7 @@ public:
         return Exchange([](Channel& channel) { channel.unsent.clear(); });
     }
     /// The session's buffers grow as they need to.
-    HRESULT SetBufferSize(int32_t) override { return S_OK; }
+    HRESULT SetBufferSize(VisaBuffer, int32_t) override { return S_OK; }
 
 private:
     template <class Body>

@@ -6,7 +6,24 @@
 #include "mervon/owned.h"
 
 // The instrument session as the drivers see it. One transport is built in, a TCP socket
-// ("TCPIP::host::port::SOCKET"); a site registers a resource-manager class of its own for others.
+// ("TCPIP::host::port::SOCKET"); for others a site registers a module of its own as
+// CLSID_GlobalResourceManager (see registration.h). That manager is asked for every resource, and passes on
+// to CLSID_ResourceManager those that it does not know. tests/site/resource_manager.cpp is a whole example.
+//
+// What a site's session must do:
+// - Answer IVisaSession and IMessage. IGpib lets the drivers lock the front panel; all else is optional too.
+// - Tell its bus. On a serial line or a socket the drivers make a line feed the termination character and
+//   switch it and send-END on; on other buses they keep the settings that the session opens with.
+// - Send the bytes as they are, with END on the last while send-END is on, and say how many were taken. The
+//   drivers end every message with a line feed themselves. Texts travel as UTF-8.
+// - End its reads as IMessage tells. A long reply is asked for in pieces.
+// - Fail with VISA_E_TIMEOUT when the time is up, and give each failure a text with mervon::Fail: the client
+//   reads it in the driver's error. A Clear follows every failure, and has to drop what the instrument had
+//   still to say.
+// - Serve several threads: one exchange at a time, but Clear and Close at any time. Both end the wait of the
+//   thread that is in an exchange; Abort depends on that.
+// - Refuse transfers after Close, and let go of the instrument with the last reference at the latest: after a
+//   failed Initialize no Close comes.
 
 inline constexpr HRESULT VISA_E_TIMEOUT = mervon::HResult(0x80040015);
 inline constexpr HRESULT VISA_E_NOT_SUPPORTED = mervon::HResult(0x80040067);
@@ -15,7 +32,10 @@ inline constexpr HRESULT VISA_E_CONNECTION_LOST = mervon::HResult(0x800400A6);
 
 enum VisaInterfaceType : int16_t {
     VISA_INTERFACE_GPIB = 1,
+    VISA_INTERFACE_VXI = 2,
+    VISA_INTERFACE_GPIB_VXI = 3,
     VISA_INTERFACE_SERIAL = 4,
+    VISA_INTERFACE_PXI = 5,
     VISA_INTERFACE_TCPIP = 6,
     VISA_INTERFACE_USB = 7,
 };
@@ -30,6 +50,8 @@ enum VisaElementType : int32_t {
     VISA_ELEMENT_ANY = VT_VARIANT,
     VISA_ELEMENT_UI1 = VT_UI1,
 };
+
+enum VisaBuffer : int32_t { VISA_BUFFER_READ = 0x10, VISA_BUFFER_WRITE = 0x20, VISA_BUFFER_BOTH = 0x30 };
 
 struct IVisaSession : IUnknown {
     static constexpr GUID Iid = mervon::GuidFromName("IVisaSession");
@@ -95,7 +117,7 @@ struct IFormattedIO488 : IUnknown {
     virtual HRESULT FlushRead() = 0;
     /// Drops what is buffered for writing, so that a failed message never leaves with the next one.
     virtual HRESULT DiscardWrite() = 0;
-    virtual HRESULT SetBufferSize(int32_t bytes) = 0;
+    virtual HRESULT SetBufferSize(VisaBuffer buffers, int32_t bytes) = 0;
 };
 
 struct IResourceManager : IUnknown {
@@ -108,6 +130,8 @@ struct IResourceManager : IUnknown {
 struct IGpib : IVisaSession {
     static constexpr GUID Iid = mervon::GuidFromName("IGpib");
 
+    /// 1 asserts the line, 2 releases it and sends go-to-local, 4 asserts it and sends local lockout. An
+    /// adapter that cannot gives VISA_E_NOT_SUPPORTED.
     virtual HRESULT ControlREN(int32_t mode) = 0;
 };
 
