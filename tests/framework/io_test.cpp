@@ -1,9 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <regex>
-#include <sstream>
 #include <thread>
 
 #include "framework/object/io_manager.h"
@@ -11,6 +8,7 @@
 #include "framework/transport/visa_provider.h"
 #include "mervon/error.h"
 #include "tests/analyzer/analyzer.h"
+#include "tests/framework/recorded_calls.h"
 #include "tests/framework/test_driver.h"
 #include "tests/fresh_home.h"
 
@@ -58,19 +56,6 @@ Variant Reals(std::initializer_list<double> values, uint32_t dimensions = 1) {
     SAFEARRAY* array = SafeArrayCreate(VT_R8, dimensions, bounds);
     std::ranges::copy(values, Elements<double>(array).begin());
     return {VT_R8, array};
-}
-
-/// The recorded calls, a line for each, with their parameters as name=value or name=length.
-std::string RecordedCalls(const std::filesystem::path& file) {
-    std::stringstream text;
-    text << std::ifstream(file).rdbuf();
-    const std::string content = text.str();
-    const std::regex element(
-        R"re(<(Method|Parameter) Name="([^"]*)"(?:[^>]*(?:Value|DimSizes)="([^"]*)")?)re");
-    std::string calls;
-    for (std::sregex_iterator i(content.begin(), content.end(), element), end; i != end; ++i)
-        calls += (*i)[1] == "Method" ? "\n" + i->str(2) : " " + i->str(2) + "=" + i->str(3);
-    return calls;
 }
 
 // ---- Commands and replies
