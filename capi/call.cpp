@@ -1,6 +1,8 @@
 #include "capi/call.h"
 
 #include "capi/session.h"
+#include "framework/hosting/interruption.h"
+#include "mervon/host.h"
 #include "platform/ivi/ivi_session.h"
 
 namespace mervon::capi {
@@ -17,6 +19,32 @@ std::optional<std::string> FirstName(ViConstString selector) {
     const size_t start = text.find_first_not_of(':');
     if (start == text.npos) return std::nullopt;
     return std::string(text.substr(start, text.find(':', start) - start));
+}
+
+/// The personality for a member that ends a read on another thread; null where a selection can go first. It
+/// cannot while other functions are under way: they keep the host busy for as long as the read lasts, and the
+/// instrument may not finish a selection before its measurement. The member then selects for itself.
+ComPtr<IUnknown> GetPastRead(const CSession& session, const CSession::Visit& visit, BSTR name) {
+    const auto host = session.driver.As<IInterruption>();
+    ComPtr<IUnknown> personality;
+    if (host && !visit.IsAlone()) host->get_Personality(name, personality.Out());
+    if (host && !personality) host->EndWaiting();  // the program may be reading through COM
+    return personality;
+}
+
+/// The object whose interfaces have the members: the driver itself, or the personality, which is selected
+/// every time.
+HRESULT GetOwner(const CSession& session, const CSession::Visit& visit, const Target& target,
+                 ComPtr<IUnknown>& owner) {
+    if (!target.owner.personality) {
+        owner = session.driver;
+        return S_OK;
+    }
+    const Bstr name(std::string_view(target.owner.personality));
+    if (target.endsRead && (owner = GetPastRead(session, visit, name.Get()))) return S_OK;
+    ComPtr<IMervonPersonality> personalities;
+    const HRESULT hr = session.driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
+    return FAILED(hr) ? hr : personalities->Select(name.Get(), owner.Out());
 }
 
 ViStatus RunOn(const ComPtr<IUnknown>& owner, ViSession session, const Target& target, Work work) {
@@ -37,6 +65,22 @@ ViStatus RunOn(const ComPtr<IUnknown>& owner, ViSession session, const Target& t
     return call.Status();
 }
 
+ViStatus RunInSession(ViSession handle, const Target& target, Work work) {
+    ComPtr<CSession> session;
+    if (const ViStatus status = GetSession(handle, session); status != VI_SUCCESS) return status;
+    const CSession::Visit visit(*session.Get());
+    ComPtr<IUnknown> owner;
+    const HRESULT hr = GetOwner(*session.Get(), visit, target, owner);
+    const ViStatus status = target.owner.personality ? MapStatus(kHost, handle, hr) : VI_SUCCESS;
+    return status != VI_SUCCESS ? status : RunOn(owner, handle, target, work);
+}
+
+ViStatus RunWithoutSession(const Target& target, Work work) {
+    ComPtr<IUnknown> driver;
+    const HRESULT hr = CreateDriverObject(driver);
+    return FAILED(hr) ? MapStatus(kHost, VI_NULL, hr) : RunOn(driver, VI_NULL, target, work);
+}
+
 /// Keeps what the member gives.
 struct KeptText {
     std::optional<std::string>& kept;
@@ -53,15 +97,9 @@ struct KeptText {
 
 ViStatus Run(ViSession session, const Target& target, Work work) noexcept {
     return GuardedCall(session, [&] {
-        ComPtr<IUnknown> owner;
-        if (session == VI_NULL && target.sessionless) {
-            if (const HRESULT hr = CreateDriverObject(owner); FAILED(hr))
-                return MapStatus(kHost, session, hr);
-        } else if (const ViStatus status = GetOwner(session, target.owner, owner); status != VI_SUCCESS) {
-            return status;
-        }
         try {
-            return RunOn(owner, session, target, work);
+            if (session == VI_NULL && target.sessionless) return RunWithoutSession(target, work);
+            return RunInSession(session, target, work);
         } catch (const MissingArray&) {
             return Refuse(session, kNullPointer, "An array argument is a null pointer.");
         }

@@ -49,6 +49,7 @@ struct Target {
     bool hostStatuses =
         false;  ///< names and counts of a personality's items are reported in the host's numbers
     bool sessionless = false;  ///< a driver without an instrument answers where there is no session
+    bool endsRead = false;     ///< the member is to get through while another thread waits for a trace
 };
 
 /// What is done with the object: a reference to a function object, without its type.
@@ -99,6 +100,12 @@ ViStatus Call(ViSession session, const Owner& owner, HRESULT (Interface::*member
               Arguments... arguments) {
     return CallOn(session, {owner, Interface::Iid}, static_cast<HRESULT (IUnknown::*)(Parameters...)>(member),
                   arguments...);
+}
+
+template <class Interface>
+ViStatus CallAbort(ViSession session, const Owner& owner, HRESULT (Interface::*member)()) {
+    return CallOn(session, {.owner = owner, .iid = Interface::Iid, .endsRead = true},
+                  static_cast<HRESULT (IUnknown::*)()>(member));
 }
 
 // ---- Members of items

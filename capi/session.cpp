@@ -91,21 +91,6 @@ HRESULT CreateDriverObject(ComPtr<IUnknown>& driver) {
     return FAILED(result) ? result : factory->CreateInstance(nullptr, IUnknown::Iid, driver.OutVoid());
 }
 
-ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object) {
-    ComPtr<IUnknown> driver;
-    ViStatus status = GetSessionDriver(handle, driver);
-    if (status != VI_SUCCESS || !owner.personality) {
-        object = driver;
-        return status;
-    }
-    ComPtr<IMervonPersonality> personalities;
-    HRESULT result = driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
-    status = MapStatus(kHost, handle, result);
-    if (FAILED(result)) return status;
-    return MapStatus(kHost, handle,
-                     personalities->Select(Bstr(std::string_view(owner.personality)).Get(), object.Out()));
-}
-
 }  // namespace mervon::capi
 
 using namespace mervon;

@@ -24,6 +24,20 @@ public:
 
     ComPtr<IUnknown> driver;
 
+    /// Counts a function for as long as it is under way.
+    class Visit {
+    public:
+        explicit Visit(CSession& session) : visits_(session.visits_), isAlone_(visits_++ == 0) {}
+        ~Visit() { --visits_; }
+        Visit(const Visit&) = delete;
+
+        bool IsAlone() const { return isAlone_; }
+
+    private:
+        std::atomic<int>& visits_;
+        const bool isAlone_;
+    };
+
     /// Texts that a member gives only once, by the member's interface, until a caller's buffer takes all of
     /// one.
     std::map<GUID, std::optional<std::string>> untaken;
@@ -31,6 +45,7 @@ public:
 
 private:
     std::atomic<std::thread::id> comThread_{};
+    std::atomic<int> visits_ = 0;
 };
 
 ViStatus GetSession(ViSession handle, ComPtr<CSession>& session);
@@ -38,9 +53,5 @@ ViStatus GetSessionDriver(ViSession handle, ComPtr<IUnknown>& driver);
 
 /// A driver without an instrument.
 HRESULT CreateDriverObject(ComPtr<IUnknown>& driver);
-
-/// The object whose interfaces have the members: the driver itself, or the personality, which is selected
-/// every time.
-ViStatus GetOwner(ViSession handle, const Owner& owner, ComPtr<IUnknown>& object);
 
 }  // namespace mervon::capi

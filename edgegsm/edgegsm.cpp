@@ -15,7 +15,10 @@ public:
     using CPersonality::CPersonality;
 
 protected:
-    std::string GetSelectCommand() override { return "INST:SEL EDGEGSM"; }
+    HRESULT GetSelectCommand(std::string& command) override {
+        command = "INST:SEL EDGEGSM";
+        return S_OK;
+    }
 };
 
 constexpr ErrorMapEntry kMessages[] = {

@@ -11,7 +11,7 @@ namespace {
 /// known to be in that one.
 HRESULT CheckTitleMode(Call& call) {
     std::string mode;
-    call.IO().InstrQuery("INST:SEL?", &mode, 256);
+    if (const HRESULT hr = call.IO().InstrQuery("INST:SEL?", &mode, 256); IsIOError(hr)) return hr;
     if (mode.find("SA") != std::string::npos) return S_OK;
     return call.Errors().ReportError(Message::ModelNotSupported, {call.member.name});
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "framework/hosting/personality_host.h"
+#include "framework/hosting/selection.h"
 #include "framework/road/bodies.h"
 #include "mervon/host.h"
 #include "mervon/visa.h"
@@ -45,7 +46,7 @@ public:
     HRESULT GetInstrPersonalityNames(SAFEARRAY** names);
 
 protected:
-    void OnReset() override { selectedSAPersonality_ = nullptr; }
+    void OnReset() override { saSelection_.End(); }
     HRESULT CheckInstrumentOptions() override;
     HRESULT GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) override;
     int32_t GetDisableTimeout() const override { return 20000; }
@@ -65,9 +66,10 @@ private:
     HRESULT FindGpib(std::string_view refusal, ComPtr<IGpib>& gpib);
     HRESULT ReadScreenImage(std::string_view query, SAFEARRAY** image);
 
-    /// The personality named "SA" while it is the selected one: it is asked for with every call of the class
-    /// interfaces. No reference: a second one of the host's would count as a client's.
-    IUnknown* selectedSAPersonality_ = nullptr;
+    /// The personality named "SA", for as long as its selection holds: it is asked for with every call of the
+    /// class interfaces. No reference: a second one of the host's would count as a client's.
+    IUnknown* saPersonality_ = nullptr;
+    Selection saSelection_{*this};
     bool lxiOptionPresent_ = false;
 };
 

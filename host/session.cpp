@@ -16,7 +16,7 @@ constexpr int32_t kShortestTimeout = 100;
 
 /// Closing the connection first ends the wait of every thread that is still in a personality's member.
 HRESULT Mervon::Close() {
-    selectedSAPersonality_ = nullptr;
+    saSelection_.End();
     if (const ComPtr<IVisaSession> session = Provider().Session()) session->Close();
     return CPersonalityHost::Close();
 }
@@ -51,19 +51,26 @@ HRESULT Mervon::GetRepCapNames(const ItemClassRecord& itemClass, std::vector<Ite
 HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     const std::string wanted = Utf8(name);
     const bool isSA = wanted == "SA";
-    if (isSA && selectedSAPersonality_) {
-        *personality = ComPtr(selectedSAPersonality_).Detach();
+    if (isSA && saSelection_.Holds()) {
+        *personality = ComPtr(saPersonality_).Detach();
         return S_OK;
     }
-    selectedSAPersonality_ = nullptr;
+    saSelection_.End();
     if (isSA && IsCurrentModelInFamily(ZCU))
         return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
 
+    const CDriverIOManager::ExchangeScope exchange(IO());
     ComPtr<IUnknown> selected;
-    HRESULT hr = ActivatePersonality(wanted, selected.Out());
-    if (SUCCEEDED(hr)) hr = WaitAsClient(5000);
-    if (FAILED(hr)) return hr;
-    if (isSA) selectedSAPersonality_ = selected.Get();
+    if (const HRESULT hr = ActivatePersonality(wanted, selected.Out()); FAILED(hr)) return hr;
+    const HRESULT hr = WaitAsClient(5000);
+    if (FAILED(hr)) {
+        DeSelectAllPersonalities();
+        return hr;
+    }
+    if (isSA) {
+        saPersonality_ = selected.Get();
+        saSelection_.Begin();
+    }
     *personality = selected.Detach();
     return hr;
 }

@@ -83,7 +83,7 @@ HRESULT specan_detail::Forward(Call& call, const Target& target) {
                                                    : FindSA(call, target.iid, object.OutVoid());
     if (FAILED(hr)) return hr;
     hr = target.run(object.Get(), arguments.data());
-    if (FAILED(hr) && target.optional)
+    if (FAILED(hr) && target.optional && !IsIOError(hr))
         return call.Errors().ReportError(Message::ModelNotSupported, {call.member.name});
     const bool answersEnum = !arguments.empty() && arguments.back().out == &answer;
     return SUCCEEDED(hr) && answersEnum ? AnswerEnum(call, answer, hr) : hr;
@@ -94,7 +94,8 @@ HRESULT CheckInputImpedance(Call& call) {
 }
 
 HRESULT ConfigureTrigger(Call& call, const CallInTurnConstants& given) {
-    if (FAILED(call.Invoke(given.properties.front()))) return NotSupported(call, {});
+    if (const HRESULT hr = call.Invoke(given.properties.front()); FAILED(hr))
+        return IsIOError(hr) ? hr : NotSupported(call, {});
     return CallInTurn(call, {given.properties.subspan(1)});
 }
 

@@ -9,6 +9,20 @@
 
 namespace mervon {
 
+/// What asks for modes and sets one goes out in whichever mode the instrument is in. The exchange keeps the
+/// commands of other threads out meanwhile.
+class CPersonality::Preparation {
+public:
+    explicit Preparation(CPersonality& personality) : personality_(personality), exchange_(personality.IO()) {
+        personality_.preparing_ = true;
+    }
+    ~Preparation() { personality_.preparing_ = false; }
+
+private:
+    CPersonality& personality_;
+    const CDriverIOManager::ExchangeScope exchange_;
+};
+
 CPersonality::CPersonality(IUnknown* outer)
     : CObjectModelRootNodeBase(outer), control_(*this), classInfo_(*this), tracer_(*this) {}
 
@@ -50,19 +64,24 @@ HRESULT CPersonality::InitializePersonalityVisaComIOProvider(const VARIANT* argu
 HRESULT CPersonality::FinalInitializePersonality() {
     initialized = true;
     const HRESULT hr = InitializeNode();
-    installed_ = flags.Simulate || IsPersonalityInstalled();
-    return hr;
+    if (FAILED(hr) || flags.Simulate) return hr;
+    const Preparation preparation(*this);
+    return IsPersonalityInstalled(installed_);
 }
 
 HRESULT CPersonality::SelectPersonality() {
     if (!installed_) return Errors().ReportError(Message::PersonalityNotInstalled);
-    const std::string command = flags.Simulate ? std::string() : GetSelectCommand();
-    if (!Trim(command).empty()) {
-        const HRESULT hr = IO().InstrPrintf(Trim(command));
-        if (FAILED(hr)) return hr;
-    }
-    selected_ = true;
-    return S_OK;
+    const Preparation preparation(*this);
+    selection_.End();
+    const HRESULT hr = flags.Simulate ? S_OK : SetMode();
+    if (SUCCEEDED(hr)) selection_.Begin();
+    return hr;
+}
+
+HRESULT CPersonality::SetMode() {
+    std::string command;
+    if (const HRESULT hr = GetSelectCommand(command); FAILED(hr)) return hr;
+    return Trim(command).empty() ? S_OK : IO().InstrPrintf(Trim(command));
 }
 
 HRESULT CPersonality::Close() {
@@ -72,7 +91,7 @@ HRESULT CPersonality::Close() {
     ReleaseChildObjects();
     Cache().RemoveAllCacheEntries();
     initialized = false;
-    selected_ = false;
+    selection_.End();
     SetHost(nullptr);
     return S_OK;
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "framework/hosting/dispatch.h"
+#include "framework/hosting/selection.h"
 #include "framework/object/class_info.h"
 #include "framework/object/root.h"
 #include "framework/trace/tracer.h"
@@ -34,13 +35,13 @@ public:
     HRESULT InitializePersonalityVisaComIOProvider(const VARIANT* arguments);
     HRESULT FinalInitializePersonality();
     HRESULT SelectPersonality();
-    void DeSelectPersonality() { selected_ = false; }
+    void DeSelectPersonality() { selection_.End(); }
     HRESULT Close();
     void Reset();
     void InvalidateAllAttributes();
 
     // ---- What the members need of the host
-    bool IsSelected() override { return selected_; }
+    bool IsSelected() override { return preparing_ || selection_.Holds(); }
     HRESULT Select() override;
     CTracer& Tracer() override { return tracer_; }
     void AddCoercionRecord(std::string_view record);
@@ -48,13 +49,21 @@ public:
 protected:
     // Neither is asked while simulating.
     /// The command that switches the instrument to this personality's mode; empty when none is to be sent.
-    virtual std::string GetSelectCommand() = 0;
-    /// Whether the instrument has this personality's mode; asked once.
-    virtual bool IsPersonalityInstalled() { return true; }
+    virtual HRESULT GetSelectCommand(std::string& command) = 0;
+    /// Whether the instrument has this personality's mode. A personality that cannot find out is not created,
+    /// so that its next use asks again.
+    virtual HRESULT IsPersonalityInstalled(bool& installed) {
+        installed = true;
+        return S_OK;
+    }
 
     IUnknown* FindOwnInterface(const IID& iid) override;
 
 private:
+    class Preparation;
+
+    HRESULT SetMode();
+
     ComPtr<IXMLDOMElement> GetCurrentTraceElement() override;
     void SetCurrentTraceElement(IXMLDOMElement* element) override;
     HRESULT CommitTraceData() override;
@@ -73,8 +82,9 @@ private:
     IPersonalityDispatchImpl control_;
     ClassInfo classInfo_;
     CTraceUser tracer_;
-    std::atomic<bool> installed_ = true;
-    std::atomic<bool> selected_ = false;
+    bool installed_ = true;
+    Selection selection_{*this};
+    std::atomic<bool> preparing_ = false;
     std::string personalityName_;
 
     /// Guards what follows alone: members ask the host on their threads while it closes the personality.

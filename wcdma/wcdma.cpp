@@ -14,31 +14,38 @@ namespace mervon {
 
 namespace {
 
+bool ListsWCDMA(std::string catalog) {
+    std::erase(catalog, '"');
+    // The list ends with the first mode that has no name.
+    for (size_t start = catalog.find_first_not_of(','); start != std::string::npos;) {
+        const size_t comma = catalog.find(',', start);
+        const std::string_view mode = Trim(std::string_view(catalog).substr(start, comma - start));
+        if (mode == "WCDMA" || mode == "WCDMA 9") return true;
+        if (mode.empty()) return false;
+        start = catalog.find_first_not_of(',', comma);
+    }
+    return false;
+}
+
 class MervonWCDMA final : public CPersonality {
 public:
     using CPersonality::CPersonality;
 
 protected:
     /// Some instruments quote the names of their modes, and then know them only so.
-    std::string GetSelectCommand() override {
+    HRESULT GetSelectCommand(std::string& command) override {
         std::string selected;
-        IO().InstrQuery("INST:SEL?", &selected, 32);
-        return selected.find('"') == std::string::npos ? "INST:SEL WCDMA" : "INST:SEL \"WCDMA\"";
+        const HRESULT hr = IO().InstrQuery("INST:SEL?", &selected, 32);
+        command = selected.find('"') == std::string::npos ? "INST:SEL WCDMA" : "INST:SEL \"WCDMA\"";
+        return IsIOError(hr) ? hr : S_OK;
     }
 
-    bool IsPersonalityInstalled() override {
+    HRESULT IsPersonalityInstalled(bool& installed) override {
         std::string catalog;
-        IO().InstrQuery("INST:CAT?", &catalog, 1024);
-        std::erase(catalog, '"');
-        // The list ends with the first mode that has no name.
-        for (size_t start = catalog.find_first_not_of(','); start != std::string::npos;) {
-            const size_t comma = catalog.find(',', start);
-            const std::string_view mode = Trim(std::string_view(catalog).substr(start, comma - start));
-            if (mode == "WCDMA" || mode == "WCDMA 9") return true;
-            if (mode.empty()) return false;
-            start = catalog.find_first_not_of(',', comma);
-        }
-        return false;
+        const HRESULT hr = IO().InstrQuery("INST:CAT?", &catalog, 1024);
+        installed = ListsWCDMA(catalog);
+        // An answer decides, also where the instrument reports an error after it.
+        return catalog.empty() || IsIOError(hr) ? hr : S_OK;
     }
 };
 

@@ -115,6 +115,8 @@ protected:
     /// Whether the connected instrument has the options that the driver cannot do without. A failure ends
     /// Initialize.
     virtual HRESULT CheckInstrumentOptions() { return S_OK; }
+    /// The last step of Initialize, on the open session. A failure ends it too.
+    virtual HRESULT FinishInitialize() { return S_OK; }
     /// May refuse an option string before any of it is applied.
     virtual HRESULT ValidateOptionString(std::string_view) { return S_OK; }
 

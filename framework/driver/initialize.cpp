@@ -47,6 +47,7 @@ HRESULT CDriver::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOO
     if (idQuery && FAILED(hr = CheckModel())) return hr;
     if (reset && FAILED(hr = ResetThroughMember())) return hr;
     if (FAILED(hr = CheckInterchange())) return hr;
+    if (FAILED(hr = FinishInitialize())) return hr;
 
     session.driver = nullptr;
     return hr;

@@ -79,6 +79,7 @@ CPersonalityHost::CPersonalityHost(IUnknown* outer) : CDriver(outer), callbacks_
 
 IUnknown* CPersonalityHost::FindOwnInterface(const IID& iid) {
     if (iid == IDispatch::Iid) return &callbacks_;
+    if (iid == IInterruption::Iid) return &interruption_;
     if (iid == IProvideClassInfo::Iid || iid == IProvideClassInfo2::Iid) return &classInfo_;
     return CDriver::FindOwnInterface(iid);
 }
@@ -87,13 +88,20 @@ bool CPersonalityHost::OwnInterfaceSupportsErrorInfo(const IID& iid) {
     return iid == IProvideClassInfo::Iid || iid == IProvideClassInfo2::Iid;
 }
 
-HRESULT CPersonalityHost::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOOL reset,
-                                     BSTR optionString) {
-    const HRESULT hr = CDriver::Initialize(resourceName, idQuery, reset, optionString);
-    return FAILED(hr) ? hr : DiscoverPersonalities();
+HRESULT CPersonalityHost::Interruption::get_Personality(BSTR name, IUnknown** personality) {
+    return Guarded([&] {
+        auto found = static_cast<CPersonalityHost&>(node_).FindPersonality(Utf8(name));
+        *personality = found ? found->Object.Detach() : nullptr;
+        return S_OK;
+    });
+}
+
+HRESULT CPersonalityHost::Interruption::EndWaiting() {
+    return node_.GetSimulate() ? S_OK : node_.Root().Provider().DoDeviceClear();
 }
 
 HRESULT CPersonalityHost::DiscoverPersonalities() {
+    ForgetPersonalities();  // that a failed search has left
     ComPtr<IIviConfigStore> store;
     HRESULT hr = CreateConfigStore(store);
     if (hr == IVI_E_STORE_NOT_FOUND) return S_OK;
@@ -135,6 +143,7 @@ HRESULT CPersonalityHost::AddDiscoveredPersonality(IIviConfigStore& store, const
 
 HRESULT CPersonalityHost::ActivatePersonality(std::string_view name, IUnknown** object) {
     if (!IsInitialized()) return S_OK;
+    const ExchangeLock exchange(Provider().Session());
     std::optional<PersonalityInfo> personality = FindPersonality(name);
     if (!personality) return Errors().ReportError(Message::PersonalityNotInstalled);
     HRESULT hr = personality->Object ? S_OK : CreatePersonality(*personality);
@@ -198,13 +207,26 @@ void CPersonalityHost::InitializePersonalityIOProvider(PersonalityInfo& personal
 }
 
 HRESULT CPersonalityHost::SelectPersonality(const PersonalityInfo& chosen) {
-    HRESULT hr = InvokeByName(chosen.Object.Get(), "SelectPersonality");
-    for (const PersonalityInfo& other : CreatedPersonalities()) {
-        if (FAILED(hr)) break;
-        if (other.PersonalityName != chosen.PersonalityName)
-            hr = InvokeByName(other.Object.Get(), "DeSelectPersonality");
-    }
+    const HRESULT hr = InvokeByName(chosen.Object.Get(), "SelectPersonality");
+    if (SUCCEEDED(hr)) return DeSelectPersonalities(chosen.PersonalityName);
+    DeSelectAllPersonalities();
     return hr;
+}
+
+void CPersonalityHost::DeSelectAllPersonalities() {
+    const PendingErrorScope reason;
+    DeSelectPersonalities({});
+}
+
+/// One that fails is the result, but does not keep the others from hearing that the mode is not theirs.
+HRESULT CPersonalityHost::DeSelectPersonalities(std::string_view spared) {
+    HRESULT result = S_OK;
+    for (const PersonalityInfo& personality : CreatedPersonalities()) {
+        if (personality.PersonalityName == spared) continue;
+        const HRESULT hr = InvokeByName(personality.Object.Get(), "DeSelectPersonality");
+        if (SUCCEEDED(result)) result = hr;
+    }
+    return result;
 }
 
 // ---- The personalities that the host knows
@@ -218,6 +240,11 @@ std::optional<PersonalityInfo> CPersonalityHost::FindPersonality(std::string_vie
 void CPersonalityHost::StorePersonality(const PersonalityInfo& personality) {
     const std::lock_guard guard(personalitiesLock_);
     personalities_.insert_or_assign(personality.PersonalityName, personality);
+}
+
+void CPersonalityHost::ForgetPersonalities() {
+    const std::lock_guard guard(personalitiesLock_);
+    personalities_.clear();
 }
 
 std::vector<std::string> CPersonalityHost::PersonalityNames() {
@@ -318,10 +345,7 @@ HRESULT CPersonalityHost::Close() {
         personality.IOProviderInitialized = false;
         StorePersonality(personality);
     }
-    {
-        const std::lock_guard guard(personalitiesLock_);
-        personalities_.clear();
-    }
+    ForgetPersonalities();
     return CDriver::Close();
 }
 

@@ -9,6 +9,7 @@
 
 #include "framework/driver/driver.h"
 #include "framework/hosting/dispatch.h"
+#include "framework/hosting/interruption.h"
 #include "framework/object/class_info.h"
 #include "platform/store/store.h"
 
@@ -38,14 +39,13 @@ class CPersonalityHost : public CDriver {
 public:
     explicit CPersonalityHost(IUnknown* outer);
 
-    /// Makes the personality the selected one. The caller may ask for the object with a reference of its own.
+    /// Makes the personality the selected one, in one exchange with the instrument. The caller may ask for
+    /// the object with a reference of its own.
     HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
     /// The names that can be activated, whether the personalities are created yet or not.
     std::vector<std::string> PersonalityNames();
 
     // Each of these acts on the host first and then on every created personality, up to the first failure.
-    HRESULT Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOOL reset,
-                       BSTR optionString) override;
     HRESULT Disable() override;
     HRESULT Reset() override;
     HRESULT ResetWithDefaults() override;
@@ -63,10 +63,21 @@ public:
     HRESULT Close() override;
 
 protected:
+    HRESULT FinishInitialize() override { return DiscoverPersonalities(); }
+    /// After a selection that failed nobody knows the instrument's mode. Leaves the reason for the client.
+    void DeSelectAllPersonalities();
+
     IUnknown* FindOwnInterface(const IID& iid) override;
     bool OwnInterfaceSupportsErrorInfo(const IID& iid) override;
 
 private:
+    class Interruption final : public Facet<IInterruption> {
+    public:
+        using Facet::Facet;
+        HRESULT get_Personality(BSTR name, IUnknown** personality) override;
+        HRESULT EndWaiting() override;
+    };
+
     HRESULT DiscoverPersonalities();
     HRESULT AddDiscoveredPersonality(IIviConfigStore& store, const CLSID& clsid);
 
@@ -74,9 +85,11 @@ private:
     HRESULT InitializePersonality(const PersonalityInfo& personality);
     void InitializePersonalityIOProvider(PersonalityInfo& personality);
     HRESULT SelectPersonality(const PersonalityInfo& chosen);
+    HRESULT DeSelectPersonalities(std::string_view spared);
 
     std::optional<PersonalityInfo> FindPersonality(std::string_view name);
     void StorePersonality(const PersonalityInfo& personality);
+    void ForgetPersonalities();
     std::vector<PersonalityInfo> CreatedPersonalities();
     // `own` is the result of the host's own step: what the host refuses, the personalities never hear of.
     HRESULT InvokeAllPersonalities(HRESULT own, std::string_view name,
@@ -84,6 +97,7 @@ private:
     HRESULT BroadcastToPersonalities(HRESULT own, std::string_view name, VARIANT_BOOL value);
 
     IPersonalityHostDispatchImpl callbacks_;
+    Interruption interruption_{*this};
     ClassInfo classInfo_;
     /// Guards the map alone and is never held during a call, since a personality may call back on any thread.
     std::mutex personalitiesLock_;

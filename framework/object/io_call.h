@@ -49,11 +49,14 @@ HRESULT Traced(CObjectModelNode& node, std::string_view method, const Operation&
     return operation(node.Root().Provider());
 }
 
-/// The same for a step that takes a time-out; see CDriverIOProvider::Run.
+/// The same for a step that takes a time-out; see CDriverIOProvider::Run. Modes are set only within an
+/// exchange: so a personality that is active inside this one still is when its command goes out.
 template <class Step, class... Records>
 HRESULT Transfer(CObjectModelNode& node, std::string_view method, int32_t timeout, bool poll,
                  const Step& step, const Records&... records) {
     const auto run = [&](CDriverIOProvider& io) {
+        const ExchangeLock exchange(io.Session());
+        if (const HRESULT hr = node.MakePersonalityActive(); FAILED(hr)) return hr;
         return io.Run(node.Errors(), timeout, poll, [&] { return step(io); });
     };
     return Traced(node, method, run, records...);

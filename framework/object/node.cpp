@@ -73,7 +73,11 @@ bool CObjectModelNode::IsPersonalityActive() {
 }
 
 HRESULT CObjectModelNode::MakePersonalityActive() {
-    return Root().Select();
+    if (IsPersonalityActive()) return S_OK;
+    const HRESULT hr = Root().Select();
+    if (SUCCEEDED(hr)) return S_OK;
+    return IsIOError(hr) ? Errors().ReportErrorWithDetail(Message::PersonalityNotActive, TakeErrorText())
+                         : Errors().ReportError(Message::PersonalityNotActive);
 }
 
 bool CObjectModelNode::GetSimulate() {

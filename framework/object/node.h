@@ -39,7 +39,7 @@ public:
     virtual uint32_t Release() = 0;
 
     /// Held by every member for the whole call. It is re-entrant: bodies call members of their own object.
-    std::recursive_mutex& ObjectLock() { return lock_; }
+    std::recursive_timed_mutex& ObjectLock() { return lock_; }
 
     // ---- What the members work with
     std::string_view ClassName() const { return className_; }
@@ -59,6 +59,7 @@ public:
     // ---- State that decides what a member may do
     bool IsInitialized();
     bool IsPersonalityActive();
+    /// Has the host select the personality unless it is active, and reports a failure.
     HRESULT MakePersonalityActive();
     bool GetSimulate();
     std::string GetInstrumentModel();
@@ -83,7 +84,7 @@ private:
     const std::span<const FacetEntry* const> entries_;
     std::unique_ptr<ErrorInfo> errorInfo_;
     std::unique_ptr<FacetStorage[]> facets_;
-    std::recursive_mutex lock_;
+    std::recursive_timed_mutex lock_;
     CErrorManager errors_;
     CCacheManager cache_;
     std::unique_ptr<CDriverIOManager> io_;

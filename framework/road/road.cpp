@@ -1,22 +1,36 @@
 #include "framework/road/road.h"
 
+#include <chrono>
 #include <new>
 
 #include "framework/road/call.h"
 #include "framework/trace/method_trace.h"
 #include "framework/trace/tracer.h"
+#include "framework/transport/visa_provider.h"
 #include "mervon/error.h"
 
 namespace mervon {
 
 namespace {
 
+/// A member that is to end a read does not queue behind another that waits for that read.
+std::unique_lock<std::recursive_timed_mutex> LockObject(CObjectModelNode& node, const MemberRecord& member) {
+    constexpr std::chrono::milliseconds kPatience(100);
+    std::unique_lock lock(node.ObjectLock(), std::defer_lock);
+    if (member.clearsFirst && !node.GetSimulate()) {
+        if (lock.try_lock_until(std::chrono::system_clock::now() + kPatience)) return lock;
+        node.Root().Provider().DoDeviceClear();
+    }
+    lock.lock();
+    return lock;
+}
+
 HRESULT CheckConnection(Call& call) {
     if (!call.member.needsConnection) return S_OK;
     if (!call.node.IsInitialized()) return call.Errors().ReportError(Message::NotInitialized);
-    if (!call.node.IsPersonalityActive() && FAILED(call.node.MakePersonalityActive()))
-        return call.Errors().ReportError(Message::PersonalityNotActive);
-    return S_OK;
+    // A selection would wait for the very read that this member is to end. Its transfer selects, after that.
+    if (call.member.clearsFirst && !call.Simulating()) return S_OK;
+    return call.node.MakePersonalityActive();
 }
 
 HRESULT CheckPointers(Call& call) {
@@ -115,7 +129,7 @@ private:
 
 HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept
     try {
-    const std::lock_guard lock(node.ObjectLock());
+    const auto lock = LockObject(node, member);
     const CallContextScope context(node.Root(), member.name, member.interface->name, node.ClassName());
     const ErrorIidScope errorIid(node.Errors(), member.interface->iid);
     Call call(node, member, arguments);

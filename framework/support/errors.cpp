@@ -28,6 +28,10 @@ std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
 
 }  // namespace
 
+bool IsIOError(HRESULT result) {
+    return result == FindMessage(Message::IoGeneral)->result;
+}
+
 void SetPendingError(const CLSID& source, const IID& iid, std::string_view description) {
     ComPtr<ICreateErrorInfo> info;
     if (FAILED(CreateErrorInfo(info.Out()))) return;

@@ -54,6 +54,11 @@ private:
     const GUID& previous_;
 };
 
+/// Whether the connection has failed, as when the instrument has hung up; a time-out is no such failure.
+/// Whoever passes over other failures of a call has to hand this one on: the client may not be told of it
+/// again.
+bool IsIOError(HRESULT result);
+
 /// Leaves an error object for the client. Its source is the name under which the registry holds the class.
 void SetPendingError(const CLSID& source, const IID& iid, std::string_view description);
 

@@ -26,6 +26,13 @@ public:
     /// 1 GPIB, 2 VXI, 3 GPIB-VXI, 4 serial, 6 TCP/IP instrument, 7 TCP/IP socket, 8 USB, 0 any other.
     HRESULT GetVisaInterfaceType(int32_t* type) const;
 
+    /// How often the instrument has hung up; 0 on a session that does not tell.
+    uint32_t HangUps() const {
+        uint32_t count = 0;
+        if (const auto session = Session().As<IReconnecting>()) session->get_HangUps(&count);
+        return count;
+    }
+
     // ---- For the hand-over: each adds a reference, and gives null when nothing is open
     HRESULT GetVisaSession(IVisaSession** session) const { return HandOut(&Objects::session, session); }
     HRESULT GetMessage(IMessage** message) const { return HandOut(&Objects::message, message); }

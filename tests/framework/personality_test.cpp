@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <thread>
 
 #include "framework/hosting/personality_host.h"
@@ -233,18 +234,30 @@ TEST_F(InstalledPersonalityTest, GetsTheSessionWhenSimulationEnds) {
                                   "MervonAlpha.Simulate false", "MervonAlpha.Simulate true",
                                   "MervonAlpha.Simulate false"}));
     EXPECT_EQ(personality->put_Level(-20), S_OK);
-    EXPECT_EQ(analyzer.TakeReceived(), Messages{"POW:LEV -20"});
+    EXPECT_EQ(analyzer.TakeReceived(), (Messages{"INST:SEL MervonAlpha", "POW:LEV -20"}));
 }
 
 TEST_F(InstalledPersonalityTest, ThreadsMayUseDifferentPersonalities) {
-    ASSERT_EQ(host->Open(analyzer.Resource()), S_OK);
-    const auto work = [](const ComPtr<IMervonTest>& personality) {
-        for (int i = 0; i < 50; ++i) EXPECT_EQ(personality->put_Level(i), S_OK);
+    // Waiting for the status makes the threads take turns, however few processors there are.
+    ASSERT_EQ(host->Open(analyzer.Resource(), "QueryInstrStatus=true"), S_OK);
+    std::latch start(2);
+    const auto work = [&](const ComPtr<IMervonTest>& personality, double level) {
+        start.arrive_and_wait();
+        for (int i = 0; i < 200; ++i) EXPECT_EQ(personality->put_Level(level), S_OK);
     };
-    std::thread first(work, host->Select("Alpha")), second(work, host->Select("Beta"));
+    std::thread first(work, host->Select("Alpha"), 1), second(work, host->Select("Beta"), 2);
     for (int i = 0; i < 50; ++i) EXPECT_EQ(host->InvalidateAllAttributes(), S_OK);
     first.join();
     second.join();
+
+    std::map<std::string, int> arrived;
+    std::string mode;
+    for (const std::string& message : analyzer.TakeReceived()) {
+        if (message.starts_with("INST:SEL")) mode = message;
+        if (message.starts_with("POW:LEV")) ++arrived[mode + ";" + message];
+    }
+    EXPECT_EQ(arrived, (std::map<std::string, int>{{"INST:SEL MervonAlpha;POW:LEV 1", 200},
+                                                   {"INST:SEL MervonBeta;POW:LEV 2", 200}}));
 }
 
 // ---- Failures on the way
@@ -294,6 +307,19 @@ TEST_F(PersonalityTest, IsDiscoveredThroughTheConfigurationStore) {
         ASSERT_EQ(AddSoftwareModules(Entries(hosts)), S_OK);
         EXPECT_EQ(activate(), result) << hosts;
     }
+}
+
+TEST_F(InstalledPersonalityTest, ASearchThatFailsLeavesNothingOpen) {
+    const std::filesystem::path store = home.Path() / "IviConfigurationStore.xml";
+    const std::string whole = ReadFile(store);
+    ReplaceFile(store, whole.substr(0, whole.size() / 2));
+    EXPECT_EQ(host->Open(analyzer.Resource()), E_FAIL);
+    EXPECT_NE(TakeErrorText().find("IviConfigurationStore.xml"), std::string::npos);
+    EXPECT_FALSE(host->IsInitialized());
+
+    ReplaceFile(store, whole);
+    EXPECT_EQ(host->Open(analyzer.Resource()), S_OK);
+    EXPECT_EQ(host->ActivatePersonality("Alpha"), S_OK);
 }
 
 // ---- In step with the host

@@ -23,7 +23,10 @@ public:
     using CPersonality::CPersonality;
 
 private:
-    std::string GetSelectCommand() override { return "INST:SEL " PERSONALITY; }
+    HRESULT GetSelectCommand(std::string& command) override {
+        command = "INST:SEL " PERSONALITY;
+        return S_OK;
+    }
 };
 
 bool IsArray(Type type) {

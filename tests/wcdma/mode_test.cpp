@@ -23,6 +23,15 @@ TEST(WCDMAMode, MustBeInTheInstrumentsCatalog) {
     }
 }
 
+TEST(WCDMAMode, IsNotTakenForMissingWithoutAnAnswer) {
+    Bench bench;
+    EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(500), S_OK);
+    bench.analyzer.AnswerInTurn("INST:CAT?", {Silence(), HangUp(), "WCDMA 9"});
+    EXPECT_NE(Select(bench).find("MervonWCDMA: IO timeout error"), std::string::npos);
+    EXPECT_NE(Select(bench).find("may have lost its settings"), std::string::npos);
+    EXPECT_EQ(Select(bench), "INST:CAT?\nINST:SEL?\nINST:SEL WCDMA\n*OPC?");
+}
+
 TEST(WCDMAMode, IsQuotedWhereTheInstrumentQuotesIts) {
     Bench bench;
     bench.analyzer.Answer("INST:SEL?", "\"SA\"");

@@ -74,8 +74,14 @@ private:
     IUnknown* FindOwnInterface(const IID& iid) override {
         return iid == IDispatch::Iid ? &recorder_ : CPersonality::FindOwnInterface(iid);
     }
-    std::string GetSelectCommand() override { return " INST:SEL " + std::string(kName) + " "; }
-    bool IsPersonalityInstalled() override { return probe.installed; }
+    HRESULT GetSelectCommand(std::string& command) override {
+        command = " INST:SEL " + std::string(kName) + " ";
+        return S_OK;
+    }
+    HRESULT IsPersonalityInstalled(bool& installed) override {
+        installed = probe.installed;
+        return S_OK;
+    }
 
     Recorder recorder_;
 };
