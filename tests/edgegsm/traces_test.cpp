@@ -136,6 +136,26 @@ TEST(Traces, ReadWaitsAsLongAsTheClientSays) {
     }
 }
 
+TEST(Traces, OnlySomeReadsPassOverTextBeforeTheBlock) {
+    const auto passesOver = [](std::string_view model, const char* query, auto find, auto read) {
+        Bench bench(model);
+        bench.analyzer.Answer(query, "1;" + RealBlock({0.5}).text);
+        SAFEARRAY* data = nullptr;
+        read(find(bench), &data);
+        return Take<double>(data) == Reals{0.5};
+    };
+    const auto evm = [](Bench& bench) { return FindTrace(bench, "EVMError"); };
+    const auto spectrum = [](Bench& bench) {
+        return FindTrace<IMervonEdgeGSMEdgeOutputRFSpectrumTraces>(bench, "Results");
+    };
+    const auto read = [](const auto& trace, SAFEARRAY** data) { trace->Read(2000, data); };
+    const auto fetch = [](const auto& trace, SAFEARRAY** data) { trace->Fetch(data); };
+    EXPECT_TRUE(passesOver(kHvk, "READ:EEVM2?", evm, read));
+    EXPECT_FALSE(passesOver(kTrb, "READ:EEVM2?", evm, read));
+    EXPECT_FALSE(passesOver(kHvk, "FETC:EEVM2?", evm, fetch));
+    EXPECT_TRUE(passesOver(kTrb, "READ:EORFspectr1?", spectrum, read));
+}
+
 TEST(Traces, AbortEndsTheWaitOfAnotherThread) {
     Bench bench(kHvk);
     const auto traces = bench.Select<EvmTraces>("EdgeGSM");
