@@ -16,7 +16,8 @@ class Described {
 public:
     void Add(const std::string& module, const std::string& members) {
         const auto path = std::filesystem::temp_directory_path() / (module + "_c_api_test.iface");
-        std::ofstream(path) << "interface I" << module << "Level forwards IMervonSALevel {\n" << members << "\n}\n";
+        std::ofstream(path) << "interface I" << module << "Level forwards IMervonSALevel {\n"
+                            << members << "\n}\n";
         modules_.push_back(std::make_unique<Resolved>(
             Module{module, false, ParseFiles({path.string()}, module)}, Declarations()));
         std::filesystem::remove(path);
