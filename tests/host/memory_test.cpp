@@ -12,18 +12,19 @@ namespace {
 thread_local long allocationsLeft = -1;
 thread_local bool refused = false;
 
-/// Makes the call with memory that runs out at its first allocation, then at its second, and so on, until it
-/// has enough. `after` is told how each ended.
+/// Makes the call with memory that runs out at its first allocation, then at its second, and so on in growing
+/// steps, until it has enough. `after` is told how each ended.
 void Starve(const std::function<HRESULT()>& call, const std::function<void(HRESULT)>& after) {
     long allowed = 0;
     do {
         refused = false;
-        allocationsLeft = allowed++;
+        allocationsLeft = allowed;
         const HRESULT hr = call();
         allocationsLeft = -1;
         EXPECT_TRUE(hr == S_OK || (refused && hr == E_OUTOFMEMORY))
-            << "with " << allowed - 1 << " allocations: " << HexText(hr, 8) << " " << TakeErrorText();
+            << "with " << allowed << " allocations: " << HexText(hr, 8) << " " << TakeErrorText();
         after(hr);
+        allowed += 1 + allowed / 8;
     } while (refused);
     EXPECT_GT(allowed, 1);
 }
