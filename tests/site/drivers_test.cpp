@@ -170,6 +170,18 @@ TEST(Site, EndAloneEndsAnAnswerOverGpib) {
     }
 }
 
+TEST(Site, ATextThatKeepsComingEndsWithItsTimeout) {
+    SiteBench bench(Bus::Serial);
+    bench.instrument.givesAtMost = 1;
+    bench.instrument.Answer("SYST:TIME?", std::string(10'000'000, 'x'));
+    ASSERT_EQ(bench.system->put_TimeoutMilliseconds(100), S_OK);
+    Bstr time;
+    EXPECT_EQ(bench.Events(bench.system->get_Time(time.Out())),
+              "SYST:TIME?\n<clear> Mervon: IO timeout error: "
+              "The instrument's answer did not end within 100 ms.");
+    EXPECT_EQ(Get(bench.system, &IMervonSystem::get_TimeoutMilliseconds), 100);
+}
+
 TEST(Site, ATimeoutOfTheAdapterIsTheDriversTimeout) {
     SiteBench bench(Bus::Gpib);
     Bstr time;
