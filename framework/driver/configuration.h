@@ -28,8 +28,8 @@ HRESULT ReadConfigStoreNames(CObjectModelRootNodeBase& root, IIviDriverSession& 
 // ---- Reading the store without looking at every result code:
 //
 //     return ReadingStore([&] {
-//         ForEachItem(store, &IIviConfigStore::get_SoftwareModules, [&](IIviSoftwareModule& module) {
-//             names.push_back(StoreValue(module, &IIviSoftwareModule::get_Name));
+//         ForEachItem(session, &IIviDriverSession::get_VirtualNames, [&](IIviVirtualName& entry) {
+//             names.push_back(StoreValue(entry, &IIviVirtualName::get_Name));
 //         });
 //         return S_OK;
 //     });
