@@ -124,4 +124,16 @@ ViStatus CallOnce(ViSession handle, const IID& iid, NextText next, ViInt32 buffe
     });
 }
 
+ViStatus CallAndDiscard(ViSession handle, const IID& iid, HRESULT (IUnknown::*clear)()) {
+    return GuardedCall(handle, [&] {
+        ComPtr<CSession> session;
+        ViStatus status = GetSession(handle, session);
+        if (status != VI_SUCCESS) return status;
+        const std::lock_guard lock(session->untakenLock);
+        status = CallOn(handle, {kHost, iid}, clear);
+        if (status >= VI_SUCCESS) session->untaken.erase(iid);
+        return status;
+    });
+}
+
 }  // namespace mervon::capi

@@ -165,4 +165,12 @@ ViStatus CallOnce(ViSession session, HRESULT (Interface::*next)(BSTR*), ViInt32 
     return CallOnce(session, Interface::Iid, static_cast<NextText>(next), bufferSize, buffer);
 }
 
+ViStatus CallAndDiscard(ViSession session, const IID& iid, HRESULT (IUnknown::*clear)());
+
+/// For a member that clears what these texts come from: one that the session keeps goes with the others.
+template <class Interface>
+ViStatus CallAndDiscard(ViSession session, HRESULT (Interface::*clear)()) {
+    return CallAndDiscard(session, Interface::Iid, static_cast<HRESULT (IUnknown::*)()>(clear));
+}
+
 }  // namespace mervon::capi

@@ -98,7 +98,8 @@ struct Accessor {
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, quoted = false, noPoll = false, clearFirst = false,
-         noSimulation = false, selects = false, once = false, sessionless = false, optional = false;
+         noSimulation = false, selects = false, once = false, discards = false, sessionless = false,
+         optional = false;
 };
 
 struct Member {
@@ -129,6 +130,7 @@ struct EnumValue {
     int32_t number = 0;
     Cases keywords;
     std::vector<std::string> families;
+    std::string cName;  ///< of its C constant, without the prefix; empty where the rule gives it
 };
 
 struct Enum {

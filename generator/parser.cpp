@@ -147,6 +147,8 @@ private:
             while (GoesOn(column)) {
                 if (Accept("on"))
                     value.families = Families();
+                else if (Accept("c"))
+                    value.cName = Word("the name of the C constant");
                 else
                     value.keywords = ReadTexts();
             }
@@ -449,6 +451,7 @@ private:
             {"nosim", [](Accessor& a) { a.noSimulation = true; }},
             {"selects", [](Accessor& a) { a.selects = true; }},
             {"once", [](Accessor& a) { a.once = true; }},
+            {"discards", [](Accessor& a) { a.discards = true; }},
             {"sessionless", [](Accessor& a) { a.sessionless = true; }},
             {"optional", [](Accessor& a) { a.optional = true; }},
             {"open", [](Accessor& a) { a.connected = false; }},

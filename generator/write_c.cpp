@@ -144,7 +144,20 @@ private:
         return name.starts_with(module) ? name.substr(module.size()) : name;
     }
 
+    std::string ConstantOf(const Enum& enumeration, const EnumValue& value) const {
+        if (!value.cName.empty()) return "MVR_VAL_" + value.cName;
+        return PrefixByRule(enumeration) + UpperSnake(value.name);
+    }
+
+    /// What all constants of the enum begin with.
     std::string ValuePrefix(const Enum& enumeration) const {
+        std::string prefix = PrefixByRule(enumeration);
+        for (const EnumValue& value : enumeration.values)
+            while (!ConstantOf(enumeration, value).starts_with(prefix)) prefix.pop_back();
+        return prefix;
+    }
+
+    std::string PrefixByRule(const Enum& enumeration) const {
         std::string module = ShortName(*module_.module);
         std::transform(module.begin(), module.end(), module.begin(),
                        [](unsigned char c) { return std::toupper(c); });
@@ -155,11 +168,11 @@ private:
         WriteComment(out, enumeration.help);
         size_t width = 0;
         for (const EnumValue& value : enumeration.values)
-            width = std::max(width, UpperSnake(value.name).size());
+            width = std::max(width, ConstantOf(enumeration, value).size());
         for (const EnumValue& value : enumeration.values) {
-            std::string name = UpperSnake(value.name);
+            std::string name = ConstantOf(enumeration, value);
             name.resize(width, ' ');
-            out << "#define " << ValuePrefix(enumeration) << name << " " << value.number
+            out << "#define " << name << " " << value.number
                 << (value.help.empty() ? "" : " /* " + value.help + " */") << "\n";
         }
         out << "\n";

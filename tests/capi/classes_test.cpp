@@ -124,4 +124,22 @@ TEST_F(CLxi, AskingForALogEntrysSizeLosesNothing) {
     }
 }
 
+TEST_F(CLxi, ClearingTheLogDropsTheEntryWhoseSizeWasAsked) {
+    const auto nextAfterClearing = [&](const char* eventStatus) {
+        bench.analyzer.Answer("*ESR?", "0");
+        bench.analyzer.Answer("LXI:EVEN:LOG?", "old");
+        EXPECT_EQ(Mvr_IviLxiSync_GetNextEventLogEntry(vi, 0, nullptr), 4);
+        bench.analyzer.Answer("*ESR?", eventStatus);
+        Mvr_IviLxiSync_ClearEventLog(vi);
+        bench.analyzer.Answer("*ESR?", "0");
+        bench.analyzer.Answer("LXI:EVEN:LOG?", "new");
+        char text[10] = "";
+        EXPECT_EQ(Mvr_IviLxiSync_GetNextEventLogEntry(vi, sizeof text, text), VI_SUCCESS);
+        return std::string(text);
+    };
+    Mvr_SetAttributeViBoolean(vi, "", MVR_ATTR_QUERY_INSTRUMENT_STATUS, VI_TRUE);
+    EXPECT_EQ(nextAfterClearing("0"), "new");
+    EXPECT_EQ(nextAfterClearing("32"), "old") << "the analyzer has refused to clear";
+}
+
 }  // namespace

@@ -72,3 +72,9 @@ ViStatus (*const setStatusEventEnabled)(ViSession, ViConstString, ViInt32,
 ViStatus (*const triggerAlarmGetDateTime)(ViSession, ViConstString, ViInt32, ViChar[], ViInt32,
                                           ViChar[]) = Mvr_TriggerAlarmGetDateTime;
 ViStatus (*const getStateTriggerName)(ViSession, ViInt32, ViInt32, ViChar[]) = Mvr_GetStateTriggerName;
+
+/* Values that are not spelled by the rule */
+_Static_assert(MVR_VAL_WCDMA_INPUT_IQ_IMPEDANCE50 == 0 && MVR_VAL_WCDMA_INPUT_IQ_IMPEDANCE600 == 1 &&
+                   MVR_VAL_WCDMA_INPUT_IQ_IMPEDANCE_U1M == 2 && MVR_VAL_WCDMA_INPUT_IQ_IMPEDANCE_B1M == 3 &&
+                   MVR_VAL_WCDMA_TRIGGER_OUTPUT_MEAS == 1,
+               "programs are compiled against these");
