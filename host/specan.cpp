@@ -1,5 +1,7 @@
 #include "host/specan.h"
 
+#include <utility>
+
 #include "host/mervon.h"
 #include "host/messages.h"
 #include "mervon/error.h"
@@ -117,9 +119,11 @@ HRESULT GetActiveMarker(Call& call) {
 HRESULT PutActiveMarker(Call& call) {
     ComPtr<IMervonSAMarker> marker;
     const HRESULT hr = FindSA(call, marker);
-    // The personality refuses what is no marker's number.
-    const auto number = static_cast<int32_t>(ParseInteger(call.In<std::string>(0)).value_or(0));
-    return SUCCEEDED(hr) ? marker->put_ActiveMarker(number) : hr;
+    if (FAILED(hr)) return hr;
+    // The personality refuses what is no marker's number, but it can only be told 32 bits.
+    const int64_t number = ParseInteger(call.In<std::string>(0)).value_or(0);
+    if (!std::in_range<int32_t>(number)) return call.InvalidValue(0);
+    return marker->put_ActiveMarker(static_cast<int32_t>(number));
 }
 
 HRESULT ConfigureMarker(Call& call) {

@@ -114,7 +114,9 @@ std::optional<double> ParseReal(std::string_view text, std::string_view* rest) {
 std::optional<int64_t> ParseInteger(std::string_view text) {
     text = SkipBlanksAndPlus(text);
     int64_t value = 0;
-    if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) return std::nullopt;
+    const std::errc failure = std::from_chars(text.data(), text.data() + text.size(), value).ec;
+    if (failure == std::errc::result_out_of_range) return text.starts_with('-') ? INT64_MIN : INT64_MAX;
+    if (failure != std::errc()) return std::nullopt;
     return value;
 }
 

@@ -277,6 +277,9 @@ TEST_F(SpecAn, KnowsMarkersByName) {
     EXPECT_EQ(activate("4x"), "Marker.put_ActiveMarker 4");
     EXPECT_EQ(activate("-1"), "Marker.put_ActiveMarker -1");
     EXPECT_EQ(activate("M1"), "Marker.put_ActiveMarker 0");
+    for (const std::string name : {"4294967298", "-4294967294", "18446744073709551618"})
+        EXPECT_EQ(activate(name),
+                  "Mervon: Invalid value (" + name + ") for method put_ActiveMarker, parameter val.");
     EXPECT_EQ(Asked(marker->put_ActiveMarker(nullptr)), "Marker.put_ActiveMarker 0");
 
     sa.answers["IMervonSAMarker.get_ActiveMarker"] = {.number = 3};

@@ -26,4 +26,6 @@ TEST(Text, NumbersDoNotFollowTheLocale) {
     for (const char* word : {"", "inf", "nan", "+-1", "ERR"}) EXPECT_FALSE(ParseReal(word)) << word;
     EXPECT_EQ(ParseInteger("+16,\"x\""), 16);
     EXPECT_FALSE(ParseInteger("x"));
+    EXPECT_EQ(ParseInteger("99999999999999999999"), INT64_MAX);
+    EXPECT_EQ(ParseInteger(" -99999999999999999999"), INT64_MIN);
 }

@@ -24,6 +24,7 @@ std::string HexText(uint32_t value, int digits);
 /// Reads a leading number after blanks and an optional plus sign; what follows it is left in `rest`. Words
 /// such as "inf" and "nan" are not numbers.
 std::optional<double> ParseReal(std::string_view text, std::string_view* rest = nullptr);
+/// Too many digits give the nearest number there is.
 std::optional<int64_t> ParseInteger(std::string_view text);
 
 /// What a real reads as when the instrument's reply holds no number: a quiet NaN.
