@@ -72,6 +72,7 @@ struct ReadTraceConstants {
     ItemPlaces except = {};               ///< the traces that do not have this method
     ItemPlaces only = {};                 ///< or those that have it
     bool seek = false;                    ///< text before the block is passed over
+    bool checked = false;                 ///< as the option, but a trace without the method says that first
     bool ignoresMaxTime = false;          ///< the read takes the session's time-out, not the argument
     std::optional<int32_t> timeout = {};  ///< of the read, in place of either
 };

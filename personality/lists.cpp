@@ -47,13 +47,12 @@ HRESULT CheckArray(const Call& call, SAFEARRAY* array) {
         std::string(parameter.name).append(" takes a one-dimensional array of ").append(ElementName(wanted)));
 }
 
+/// No element may be left out: the instrument could take those behind the gap for other offsets.
 std::string KeywordText(const Call& call, int32_t value) {
     if (const std::string_view* keyword = call.FindKeyword(call.ValueIndex(), value))
         return std::string(*keyword);
     const Parameter& parameter = call.member.parameters[call.ValueIndex()];
-    if (call.member.refusesUnknownEnum)
-        throw Refused{call.Errors().ReportInvalidValueError(call.member.name, parameter.name, value)};
-    return {};
+    throw Refused{call.Errors().ReportInvalidValueError(call.member.name, parameter.name, value)};
 }
 
 template <class T, class ToText>

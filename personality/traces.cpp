@@ -14,6 +14,13 @@ bool HasMethod(const CRepCap& trace, const ReadTraceConstants& given) {
     return given.only.empty() ? !isAmong(given.except) : isAmong(given.only);
 }
 
+HRESULT CheckKeywords(const Call& call) {
+    for (size_t i = 0; i < call.member.parameters.size(); ++i)
+        if (call.member.parameters[i].type == Type::Enum && !call.FindKeyword(i, call.In<int32_t>(i)))
+            return call.InvalidValue(i);
+    return S_OK;
+}
+
 /// The member's `timeout` option is for sending its command. Only one that raises a short time-out of the
 /// session (`below`) holds for the answer too, and only where nothing else says how long to wait.
 int32_t ReadTimeout(const Call& call, const ReadTraceConstants& given) {
@@ -35,6 +42,8 @@ HRESULT ReadTrace(Call& call, const ReadTraceConstants& given) {
         trace = ArrayOf(VT_R8, std::span(zeros)).Detach().parray;
         return S_OK;
     }
+    if (given.checked)
+        if (const HRESULT hr = CheckKeywords(call); FAILED(hr)) return hr;
     const CDriverIOManager::ExchangeScope exchange(call.IO());
     if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
     return call.IO().FormattedReadIEEEBlock(VT_R8, &trace, given.seek, true, ReadTimeout(call, given),

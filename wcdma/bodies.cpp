@@ -34,10 +34,6 @@ HRESULT SetDevice(Call& call) {
     return hr;
 }
 
-HRESULT SearchPeak(Call& call) {
-    return call.FindKeyword(0, call.In<int32_t>(0)) ? SendCommand(call) : S_OK;
-}
-
 HRESULT ReadChannel(Call& call, const ReadChannelConstants& given) {
     int32_t& rate = call.Out<int32_t>(kRate);
     int32_t& code = call.Out<int32_t>(kCode);

@@ -12,10 +12,6 @@ namespace mervon {
 ///         rw RadioDevice Device  "SENS:RAD:DEV"  selects  put body SetDevice
 HRESULT SetDevice(Call& call);
 
-/// Moves the active marker. A search type that the enum does not have sends nothing.
-///     method Search(MarkerSearchType SearchType)  "CALC:CHP:MARK%d:%s"  body SearchPeak
-HRESULT SearchPeak(Call& call);
-
 struct ReadChannelConstants {
     EnumConstant simulated;  ///< the modulation of a simulated channel
 };

@@ -176,7 +176,10 @@ std::string ConfigureAll(Bench& bench) {
     EXPECT_EQ(Give(lists, &Lists::ConfigureFrequency, Reals{0, 2e5}), S_OK);
     EXPECT_EQ(Give(lists, &Lists::ConfigureBandwidth, Reals{3e4, 1e5}), S_OK);
     EXPECT_EQ(Give(lists, &Lists::ConfigureLevelOffsetAbsolute, Reals{-36}), S_OK);
-    EXPECT_EQ(Give(lists, &Lists::ConfigureApply, Numbers{0, 7, 2, 1}), S_OK);
+    EXPECT_EQ(Give(lists, &Lists::ConfigureApply, Numbers{0, 2, 1}), S_OK);
+    EXPECT_LT(Give(lists, &Lists::ConfigureApply, Numbers{0, 7, 2}), 0);
+    EXPECT_EQ(TakeErrorText(),
+              "MervonEdgeGSM: Invalid value (7) for method ConfigureApply, parameter LimitLevelType.");
     return bench.Sent(Give(lists, &Lists::ConfigureOnOffState, States{kOn, kOff, 5}));
 }
 
@@ -187,27 +190,27 @@ TEST(OutputRFSpectrum, OffsetListsGoOutWhole) {
               ":SENS:ORFS:LIST:MOD:FREQ 0,200000\n"
               ":SENS:ORFS:LIST:MOD:BWID 30000,100000\n"
               "SENS:ORFS:LIST:MOD:LOFF:ABS -36\n"
-              "SENS:ORFS:LIST:MOD:APPL REL, , ABS, BOTH\n"
+              "SENS:ORFS:LIST:MOD:APPL REL, ABS, BOTH\n"
               "SENS:ORFS:LIST:MOD:STAT 1,0,1");
     EXPECT_EQ(ConfigureAll<GsmSwitching>(trb),
               ":SENS:ORFS:LIST:SWIT:LOFF 0,-30.5\n"
               ":SENS:ORFS:LIST:SWIT:FREQ 0,200000\n"
               ":SENS:ORFS:LIST:SWIT:BWID 30000,100000\n"
               "SENS:ORFS:LIST:SWIT:LOFF:ABS -36\n"
-              "SENS:ORFS:LIST:SWIT:APPL  REL, , ABS, BOTH\n"
+              "SENS:ORFS:LIST:SWIT:APPL  REL, ABS, BOTH\n"
               "SENS:ORFS:LIST:SWIT:STAT 1,0,1");
     EXPECT_EQ(ConfigureAll<EdgeModulation>(trb),
               ":SENS:EORF:LIST:MOD:LOFF 0,-30.5\n"
               ":SENS:EORF:LIST:MOD:FREQ 0,200000\n"
               ":SENS:EORF:LIST:MOD:BWID 30000,100000\n"
               "SENS:EORF:LIST:MOD:LOFF:ABS -36\n"
-              "SENSe:EORFspectr:LIST:MODulation:APPLy  REL, , ABS, BOTH\n"
+              "SENSe:EORFspectr:LIST:MODulation:APPLy  REL, ABS, BOTH\n"
               "SENS:EORF:LIST:MOD:STAT 1,0,1");
     const std::string switching =
         ":SENS:EORFspectr:LIST:SWIT:FREQ 0,200000\n"
         ":SENS:EORFspectr:LIST:SWIT:BWID 30000,100000\n"
         "SENS:EORF:LIST:SWIT:LOFF:ABS -36\n"
-        "SENS:EORF:LIST:SWIT:APPL  REL, , ABS, BOTH\n"
+        "SENS:EORF:LIST:SWIT:APPL  REL, ABS, BOTH\n"
         "SENS:EORF:LIST:SWIT:STAT 1,0,1";
     EXPECT_EQ(ConfigureAll<EdgeSwitching>(trb),
               ":SENSe:EORFspectr:LIST:SWITching:LOFFset 0,-30.5\n" + switching);

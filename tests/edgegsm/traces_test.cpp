@@ -56,13 +56,15 @@ TEST(Traces, RefuseWhatTheyHaveNoDataFor) {
         return bench.Sent(trace->Peaks(0, 0, MervonEdgeGSMTraceSortEnum{sort}, &none));
     };
     EXPECT_EQ(peaks(rawIQ, 0), "MervonEdgeGSM: Method Peaks not supported for this trace.");
-    EXPECT_EQ(peaks(results, 0), "MervonEdgeGSM: Method Peaks not supported for this trace.");
+    EXPECT_EQ(peaks(results, 3), "MervonEdgeGSM: Method Peaks not supported for this trace.");
     EXPECT_EQ(peaks(error, 3), "MervonEdgeGSM: Invalid value (3) for method Peaks, parameter Sort.");
 
     SAFEARRAY* none = nullptr;
-    EXPECT_EQ(results->Compress(MervonEdgeGSMTraceCompressMethodMean, 0, 0, 0, 0, &none),
-              E_MERVONEDGEGSM_TRACE_METHOD_NOT_SUPPORTED);
-    EXPECT_EQ(bench.Sent(E_FAIL), "MervonEdgeGSM: Method Compress not supported for this trace.");
+    for (const auto method :
+         {MervonEdgeGSMTraceCompressMethodMean, MervonEdgeGSMTraceCompressMethodEnum{77}}) {
+        EXPECT_EQ(results->Compress(method, 0, 0, 0, 0, &none), E_MERVONEDGEGSM_TRACE_METHOD_NOT_SUPPORTED);
+        EXPECT_EQ(bench.Sent(E_FAIL), "MervonEdgeGSM: Method Compress not supported for this trace.");
+    }
 }
 
 TEST(Traces, OfEachMeasurement) {

@@ -158,8 +158,8 @@ TEST(Acp, ListsGoOutAndComeBackForBothDevices) {
                   ":ACP:OFFS" + n + ":LIST:RPSD -44.2,1000000");
         EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureEnabled, States{kOn, kOff, 5})),
                   ":ACP:OFFS" + n + ":LIST:STAT 1,0,1");
-        EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureTest, Numbers{0, 7, 3})),
-                  ":ACP:OFFS" + n + ":LIST:TEST  ABS, , REL");
+        EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureTest, Numbers{0, 3})),
+                  ":ACP:OFFS" + n + ":LIST:TEST  ABS, REL");
         EXPECT_EQ(bench.Sent(Give(bandwidths, &Bandwidths::ConfigureShape, Numbers{1, 0})),
                   ":ACP:OFFS" + n + ":LIST:BAND:SHAP  FLAT, GAUS");
         EXPECT_EQ(bench.Sent(Give(bandwidths, &Bandwidths::ConfigureType, Numbers{1})),

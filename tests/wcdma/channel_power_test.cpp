@@ -86,9 +86,10 @@ TEST(ChannelPower, SearchesForTheHighestPeakOnly) {
               "MervonWCDMA: Does not support this class-compliant feature:  (enumeration) value "
               "MervonWCDMAMarkerSearchTypeMinimum passed as the value for parameter SearchType in method "
               "Search.");
-    EXPECT_EQ(marker->Search(MervonWCDMAMarkerSearchTypeEnum{6}), S_OK);
-    EXPECT_EQ(bench.Sent(S_OK), "");
-    EXPECT_EQ(Select<Marker>(simulated)->Search(MervonWCDMAMarkerSearchTypeMinimum), S_OK);
+    EXPECT_EQ(bench.Sent(marker->Search(MervonWCDMAMarkerSearchTypeEnum{6})),
+              "MervonWCDMA: Invalid value (6) for method Search, parameter SearchType.");
+    for (const auto type : {MervonWCDMAMarkerSearchTypeMinimum, MervonWCDMAMarkerSearchTypeEnum{6}})
+        EXPECT_EQ(Select<Marker>(simulated)->Search(type), S_OK);
 }
 
 TEST(ChannelPower, SimulatedValuesThatAreNotZero) {

@@ -241,8 +241,8 @@ TEST(PowerVsTime, RegionsOfTheMaskGoOutAndComeBack) {
                               Tests{MervonWCDMATestRelative, MervonWCDMATestAbsolute})),
               ":SENSe:PVTime:MASK:LIST:UPPer:TEST  REL, ABS");
     EXPECT_EQ(bench.Sent(Give(regions, &Regions::ConfigureLowerTest,
-                              Tests{MervonWCDMATestAbsolute, MervonWCDMATestEnum{7}, MervonWCDMATestOR})),
-              "SENSe:PVTime:MASK:LIST:LOWer:TEST  ABS, , OR");
+                              Tests{MervonWCDMATestAbsolute, MervonWCDMATestOR})),
+              "SENSe:PVTime:MASK:LIST:LOWer:TEST  ABS, OR");
     SAFEARRAY* none = nullptr;
     EXPECT_EQ(regions->ConfigureUpperTest(&none), kNullPointer);
 

@@ -157,9 +157,11 @@ TEST(SEMask, SendsAListForEachColumnOfTheOffsetTable) {
     const auto offsets = Select<Offsets>(bench);
     const auto bandwidths = Get(offsets, &Offsets::get_Bandwidth);
     const auto limits = Get(offsets, &Offsets::get_Limits);
-    const Numbers tests{MervonWCDMATestAbsolute, MervonWCDMATestRelative, 7, MervonWCDMATestOR};
+    const Numbers tests{MervonWCDMATestAbsolute, MervonWCDMATestRelative, MervonWCDMATestOR};
     EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureTest, tests)),
-              ":SEM:OFFS1:LIST:TEST  ABS, REL, , OR");
+              ":SEM:OFFS1:LIST:TEST  ABS, REL, OR");
+    EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureSide, Numbers{0, 7})),
+              "MervonWCDMA: Invalid value (7) for method ConfigureSide, parameter Offset.");
     EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureEnabled, States{kOn, kOff, 1, kOff, 5})),
               ":SEM:OFFS1:LIST:STAT 1,0,1,0,1");
     EXPECT_EQ(bench.Sent(Give(offsets, &Offsets::ConfigureSweepTime, Reals{0.001})),

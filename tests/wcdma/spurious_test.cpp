@@ -77,8 +77,8 @@ TEST(Spurious, SendsAListForEachColumnOfTheRangeTable) {
     EXPECT_EQ(bench.Sent(Give(ranges, &Ranges::ConfigureSweepPoints, Reals{1001, 20001})),
               "SENS:SPUR:RANG:LIST:SWE:POIN 1001,20001");
     EXPECT_EQ(bench.Sent(Give(ranges, &Ranges::ConfigureDetector1,
-                              Numbers{MervonWCDMADetectorTypeNormal, 9, MervonWCDMADetectorTypePeak})),
-              "SENS:SPUR:RANG:LIST:DET1:FUNC  NORM, , POS");
+                              Numbers{MervonWCDMADetectorTypeNormal, MervonWCDMADetectorTypePeak})),
+              "SENS:SPUR:RANG:LIST:DET1:FUNC  NORM, POS");
     EXPECT_EQ(bench.Sent(Give(bandwidths, &Bandwidths::ConfigureShape, Numbers{0, 1, 0})),
               "SENS:SPUR:RANG:LIST:BAND:SHAP  GAUS, FLAT, GAUS");
 }
