@@ -42,8 +42,8 @@ bool IsOnWiredBus(std::string_view name) {
 void ChooseText(Call& call, const SourceTexts& given) {
     const std::string& name = call.Item().GetRepCapInstanceName();
     const bool isAlarm = name.size() == 6 && name.starts_with("ALARM");
-    if (IsOnWiredBus(name)) call.Replace(given.wired);
-    if (isAlarm && given.alarm) call.Replace(*given.alarm);
+    if (IsOnWiredBus(name)) call.SetCommand(call.Fill(given.wired));
+    if (isAlarm && given.alarm) call.SetCommand(call.Fill(*given.alarm));
 }
 
 }  // namespace
@@ -74,8 +74,8 @@ HRESULT NetworkSource(Call& call) {
 // ---- Collections
 
 HRESULT AddItem(Call& call) {
-    call.ArgumentText(0);  // ends the call for a name that no command may hold, while simulating too
     const std::string name = call.In<std::string>(0);
+    call.QuotedText(0, name);  // ends the call for a name that no command may hold, while simulating too
     if (IsReserved(name) || FindAdded(call, name)) return call.Errors().ReportError(kLxiEventSourceExists);
     const HRESULT hr = SendCommand(call);
     if (SUCCEEDED(hr)) call.Root().AddItem(*call.member.items, {name, 0});
@@ -85,7 +85,11 @@ HRESULT AddItem(Call& call) {
 HRESULT RemoveItem(Call& call) {
     const std::string name = call.Root().GetPhysicalName(call.In<std::string>(0));
     if (IsReserved(name)) return call.Errors().ReportError(kLxiCantRemoveReservedRepeatedCapability);
-    if (const HRESULT hr = SendCommand(call); FAILED(hr)) return hr;
+    if (!call.Simulating()) {
+        // The instrument knows no virtual names.
+        call.SetCommand(Format(*call.member.command.FindModelEntry(call.Family()), call.QuotedText(0, name)));
+        if (const HRESULT hr = call.Send(); FAILED(hr)) return hr;
+    }
     CRepCap* item = FindAdded(call, name);
     if (!item) return call.Errors().ReportError(kLxiEventSourceDoesNotExist);
     call.Root().RemoveItem(*call.member.items, item);
@@ -188,8 +192,7 @@ HRESULT QuerySynchronized(Call& call) {
 }
 
 HRESULT SelectTriggerSource(Call& call, const TriggerSourceTexts& given) {
-    const std::string name = UpperCase(call.ArgumentText(0));
-    const std::string_view source = Trim(name);
+    const std::string source = call.QuotedText(0, UpperCase(Trim(call.In<std::string>(0))));
     if (source.starts_with("LXI"))
         return call.Errors().ReportInvalidValueError(call.member.name, kNoWiredBus, call.In<std::string>(0));
     return call.Send(Format(source.starts_with("ALARM") ? given.alarm : given.event, source));

@@ -49,7 +49,7 @@ HRESULT Mervon::GetRepCapNames(const ItemClassRecord& itemClass, std::vector<Ite
 // ---- Personalities
 
 HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
-    const std::string wanted = Utf8(name);
+    const std::string wanted = ToUtf8(ClientText(name));
     const bool isSA = wanted == "SA";
     if (isSA && saSelection_.Holds()) {
         *personality = ComPtr(saPersonality_).Detach();

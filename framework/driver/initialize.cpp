@@ -1,5 +1,6 @@
 #include "framework/driver/driver.h"
 #include "framework/road/road.h"
+#include "framework/support/buffers.h"
 #include "framework/support/format.h"
 #include "framework/tables/deliverable.h"
 #include "framework/trace/tracer.h"
@@ -35,7 +36,8 @@ HRESULT CDriver::Initialize(BSTR resourceName, VARIANT_BOOL idQuery, VARIANT_BOO
 
     HRESULT hr = S_OK;
     ForgetSettings();
-    if (FAILED(hr = EstablishSettings(Utf8(resourceName), Utf8(optionString)))) return hr;
+    if (FAILED(hr = EstablishSettings(ToUtf8(ClientText(resourceName)), ToUtf8(ClientText(optionString)))))
+        return hr;
     if (FAILED(hr = tracer_->OpenTraceFile())) return hr;
     if (FAILED(hr = OpenInstrumentSession())) return hr;
     // From here on the driver's own members work.

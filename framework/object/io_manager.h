@@ -18,6 +18,7 @@ class CObjectModelNode;
 class CInstrumentCommandManager {
 public:
     void PushCommand(std::string command) { commands_.push_back(std::move(command)); }
+    void ReplaceCommand(std::string command) { commands_.back() = std::move(command); }
     /// Both answer with "" when there is none.
     std::string PopCommand();
     std::string GetCurrentCommand() const { return commands_.empty() ? std::string() : commands_.back(); }

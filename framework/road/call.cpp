@@ -5,16 +5,15 @@
 #include <optional>
 #include <vector>
 
-#include "framework/support/conversion.h"
 #include "framework/support/format.h"
 
 namespace mervon {
 
 namespace {
 
-/// A text between quotes ends at the next quote, and a command at the next line feed: neither may come from a
-/// client's text.
-std::string QuotedText(const std::string& text) {
+// A client's text must not end its command, begin another one or take in the one that follows.
+
+std::string WithQuotesDoubled(std::string_view text) {
     std::string quoted;
     for (const char c : text) {
         quoted += c;
@@ -26,6 +25,25 @@ std::string QuotedText(const std::string& text) {
 bool HoldsControlCharacter(std::string_view text) {
     return std::any_of(text.begin(), text.end(),
                        [](char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7F; });
+}
+
+/// For a text that has no quotes of the command's around it. It may hold quoted parameters of its own;
+/// outside of these no semicolon, no start of a block, and no quote in the middle of a word, on which
+/// instruments disagree.
+bool IsOnlyParameters(std::string_view text) {
+    char openQuote = 0, before = ' ';
+    for (const char c : text) {
+        if (openQuote) {
+            if (c == openQuote) openQuote = 0;
+        } else if (c == '"' || c == '\'') {
+            if (before != ' ' && before != ',' && before != c) return false;
+            openQuote = c;
+        } else if (c == ';' || (before == '#' && c >= '0' && c <= '9')) {
+            return false;
+        }
+        before = c;
+    }
+    return !openQuote;
 }
 
 }  // namespace
@@ -106,16 +124,24 @@ int32_t Call::OwnNumber() const {
     }
 }
 
-std::string Call::ArgumentText(size_t i, char conversion) const {
+std::string Call::QuotedText(size_t argument, std::string_view text) const {
+    if (HoldsControlCharacter(text)) throw Refused{InvalidValue(argument)};
+    return WithQuotesDoubled(text);
+}
+
+/// An argument as it goes into a command, where "%d" makes a whole number of a real. What no command may hold
+/// ends the call.
+std::string Call::ArgumentText(size_t i, const Conversion& place) const {
     const Parameter& parameter = member.parameters[i];
     switch (parameter.type) {
         case Type::Bool: return In<bool>(i) ? "1" : "0";
         case Type::Short: return std::to_string(In<int16_t>(i));
-        case Type::Double: return NumberText(conversion == 'd' ? std::round(In<double>(i)) : In<double>(i));
+        case Type::Double: return NumberText(place.letter == 'd' ? std::round(In<double>(i)) : In<double>(i));
         case Type::String: {
             const std::string text = In<std::string>(i);
-            if (HoldsControlCharacter(text)) throw Refused{InvalidValue(i)};
-            return QuotedText(text);
+            if (place.before == '"') return QuotedText(i, text);
+            if (HoldsControlCharacter(text) || !IsOnlyParameters(text)) throw Refused{InvalidValue(i)};
+            return text;
         }
         case Type::Enum: {
             if (const std::string_view* keyword = FindKeyword(i, In<int32_t>(i)))
@@ -123,7 +149,7 @@ std::string Call::ArgumentText(size_t i, char conversion) const {
             // Without its keyword a selector would address another window or port, and a number cannot be
             // left out.
             const bool selector = member.kind != Kind::Method && i != ValueIndex();
-            if (selector || conversion != 's' || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
+            if (selector || place.letter != 's' || member.refusesUnknownEnum) throw Refused{InvalidValue(i)};
             return {};
         }
         default: return std::to_string(In<int32_t>(i));
@@ -139,7 +165,7 @@ std::string Call::Fill(std::string_view text) const {
     for (auto place = FindConversion(text); place; place = FindConversion(text, place->end)) {
         if (conversions++ < values.size()) continue;  // a keyword of several pieces has filled it
         if (member.numberSource == NumberSource::Name && values.empty()) {
-            values.emplace_back(QuotedText(Item().GetRepCapInstanceName()));
+            values.emplace_back(WithQuotesDoubled(Item().GetRepCapInstanceName()));
             continue;
         }
         if (member.numberSource != NumberSource::None && place->IsHeaderNumber()) {
@@ -149,17 +175,19 @@ std::string Call::Fill(std::string_view text) const {
         argument = place->argument.value_or(argument);
         while (argument < member.parameters.size() && !goesIn(member.parameters[argument])) ++argument;
         if (argument == member.parameters.size()) break;
-        const Type type = member.parameters[argument].type;
-        const std::string value = ArgumentText(argument, place->letter);
-        if (type == Type::String && place->before != '"' && value.find(';') != std::string::npos)
-            throw Refused{InvalidValue(argument)};  // outside of quotes it begins another command
-        if (type == Type::Enum && !value.empty())
+        const std::string value = ArgumentText(argument, *place);
+        if (member.parameters[argument].type == Type::Enum && !value.empty())
             for (const std::string_view piece : Cut(value, " ")) values.emplace_back(piece);
         else
             values.emplace_back(value);
         ++argument;
     }
     return Format(text, std::span<const FormatValue>(values));
+}
+
+void Call::SetCommand(std::string command) {
+    command_ = std::move(command);
+    if (!member.ownCommand) IO().ReplaceCommand(command_);
 }
 
 int32_t Call::Timeout() const {

@@ -7,6 +7,8 @@
 #include "framework/object/node.h"
 #include "framework/object/root.h"
 #include "framework/road/road.h"
+#include "framework/support/buffers.h"
+#include "framework/support/conversion.h"
 #include "framework/tables/constants.h"
 #include "framework/tables/member.h"
 
@@ -79,11 +81,11 @@ public:
     /// keyword that has several, and "%2$s" the second argument. An enum value without a keyword ends the
     /// call where the description says so.
     std::string Fill(std::string_view text) const;
-    /// Takes another text of the description in place of the member's own.
-    void Replace(std::string_view text) { command_ = Fill(text); }
-    /// An argument as it goes into a command, where "%d" makes a whole number of a real. What no command may
-    /// hold ends the call.
-    std::string ArgumentText(size_t i, char conversion = 's') const;
+    /// A text that the body has made of an argument, as it goes between the quotes of a command. What no
+    /// command may hold ends the call.
+    std::string QuotedText(size_t argument, std::string_view text) const;
+    /// Takes the place of the member's command for the rest of the call.
+    void SetCommand(std::string command);
 
     /// Sends the member's command with the member's own settings for status poll, time-out and device clear.
     HRESULT Send() const;
@@ -106,6 +108,7 @@ private:
     friend HRESULT RunMember(CObjectModelNode&, const MemberRecord&, const Argument*) noexcept;
 
     int32_t OwnNumber() const;
+    std::string ArgumentText(size_t i, const Conversion& place) const;
 
     const Argument* arguments_;
     const Families family_;
@@ -130,7 +133,7 @@ inline bool Call::In<bool>(size_t i) const {
 }
 template <>
 inline std::string Call::In<std::string>(size_t i) const {
-    return Utf8(arguments_[i].text);
+    return ToUtf8(ClientText(arguments_[i].text));
 }
 template <>
 inline SAFEARRAY* Call::In<SAFEARRAY*>(size_t i) const {

@@ -86,7 +86,7 @@ void StoreSimulatedValue(Call& call) {
         case Type::Bool:
         case Type::Short: entry.SetValue<int32_t>(call.Raw(i).boolean); break;
         case Type::Double: entry.SetValue(call.In<double>(i)); break;
-        case Type::String: entry.SetValue(std::u16string(TextOf(call.Raw(i).text))); break;
+        case Type::String: entry.SetValue(std::u16string(ClientText(call.Raw(i).text))); break;
         default: entry.SetValue(call.In<int32_t>(i)); break;
     }
 }

@@ -10,6 +10,11 @@
 
 namespace mervon {
 
+/// A text that a client passes ends at its first NUL, as it does in C, whatever length the BSTR has.
+inline std::u16string_view ClientText(BSTR text) {
+    return text ? text : u"";
+}
+
 /// A new one-dimensional array with the buffer's elements.
 template <class T>
 Variant ArrayOf(VARTYPE type, std::span<const T> buffer) {

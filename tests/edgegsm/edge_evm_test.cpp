@@ -160,6 +160,16 @@ TEST(EdgeEVM, DisplaySettings) {
     EXPECT_EQ(Get(display, &Display::get_Title), "Tower 3");
 }
 
+TEST(EdgeEVM, ATitleEndsAtANul) {
+    const Bstr title(std::string_view("Site 7\0\nrest", 12));
+    Bench live(kTrb), simulated(kTrb, kSimulated);
+    EXPECT_EQ(live.Sent(live.Select<Display>("EdgeGSM")->put_Title(title.Get())),
+              ":DISP:EEVM:ANN:TITL:DATA \"Site 7\"");
+    const auto display = simulated.Select<Display>("EdgeGSM");
+    EXPECT_EQ(display->put_Title(title.Get()), S_OK);
+    EXPECT_EQ(Get(display, &Display::get_Title), "Site 7");
+}
+
 TEST(EdgeEVM, ReadsTheAnalyzersAnswers) {
     Bench bench(kTrb);
     const auto evm = bench.Select<Evm>("EdgeGSM");

@@ -163,7 +163,8 @@ TEST(Lxi, TriggerIsSent) {
     const auto select = [&](std::string_view source) {
         return bench.Sent(trigger->put_TriggerSource(Text(source)));
     };
-    EXPECT_EQ(select(" lan2 "), "TRIG:SOUR LAN;:TRIG:LXI:LAN:DIS:ALL;:TRIG:LXI:LAN:ENAB \"LAN2\", 1");
+    for (const char* source : {" lan2 ", "LAN2\n", "\tlan2"})
+        EXPECT_EQ(select(source), "TRIG:SOUR LAN;:TRIG:LXI:LAN:DIS:ALL;:TRIG:LXI:LAN:ENAB \"LAN2\", 1");
     EXPECT_EQ(select("Door"), "TRIG:SOUR LAN;:TRIG:LXI:LAN:DIS:ALL;:TRIG:LXI:LAN:ENAB \"DOOR\", 1");
     EXPECT_EQ(select("Alarm0"), "TRIG:SOUR ALAR;:TRIG:LXI:ALAR:DIS:ALL;:TRIG:LXI:ALAR:ENAB \"ALARM0\", 1");
     EXPECT_EQ(

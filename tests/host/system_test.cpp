@@ -145,12 +145,23 @@ TEST(HostSystem, OnlyGpibLocksTheFrontPanel) {
         "supported, GPIB only");
 }
 
+TEST(HostSystem, DateAndTimeGoOutAsTheyAreButNeverAsMoreThanOneCommand) {
+    Bench bench;
+    const auto system = bench.Host<IMervonSystem>();
+    for (const std::string text :
+         {"2024,2,29", R"("2006,03,14")", "'12','0','0'", R"("a;b", 'it''s "', "#15")", "#H7E8,2,29"}) {
+        EXPECT_EQ(bench.Sent(system->put_Date(Bstr(text).Get())), "SYST:DATE " + text);
+        EXPECT_EQ(bench.Sent(system->put_Time(Bstr(text).Get())), "SYST:TIME " + text);
+    }
+    for (const std::string text : {"2024,2,29;*RST", "1\n*RST", R"("1";*RST;"")", R"("2006)", "'2006",
+                                   R"(2006")", R"("1"")", R"('1")", R"(1";*RST")", "#15", "1,#0"})
+        EXPECT_EQ(bench.Sent(system->put_Date(Bstr(text).Get())),
+                  "Mervon: Invalid value (" + text + ") for method put_Date, parameter val.");
+}
+
 TEST(HostSystem, ReadsClockAndSerialNumber) {
     Bench bench;
     const auto system = bench.Host<IMervonSystem>();
-    EXPECT_EQ(bench.Sent(system->put_Date(Bstr("2024,2,29").Get())), "SYST:DATE 2024,2,29");
-    EXPECT_EQ(bench.Sent(system->put_Date(Bstr("2024,2,29;*RST").Get())),
-              "Mervon: Invalid value (2024,2,29;*RST) for method put_Date, parameter val.");
     bench.analyzer.Answer("SYST:TIME?", "+11,+59,+30");
     EXPECT_EQ(Get(system, &IMervonSystem::get_Time), "+11,+59,+30");
     EXPECT_EQ(Get(system, &IMervonSystem::get_SerialNumber), "MY00000001");

@@ -98,6 +98,18 @@ TEST_F(VirtualNames, HoldForAnItemThatIsAddedLater) {
     ExpectNamed(sources, 9, "Door", "Custom");
 }
 
+TEST_F(VirtualNames, RemoveTheItemFromTheAnalyzerToo) {
+    const auto addAndRemove = [&](const auto& collection) {
+        EXPECT_TRUE(bench.Sent(collection->Add(Bstr("Custom").Get())).ends_with("ADD \"Custom\""));
+        const std::string sent = bench.Sent(collection->Remove(Bstr("door").Get()));
+        EXPECT_NE(Refusal(collection, "Custom"), "");
+        return sent;
+    };
+    EXPECT_EQ(addAndRemove(bench.Host<IMervonTriggerSources>()), "TRIG:LXI:LAN:REM \"Custom\"");
+    EXPECT_EQ(addAndRemove(bench.Host<IIviLxiSyncTriggerSources>()), "TRIG:LXI:LAN:REM \"Custom\"");
+    EXPECT_EQ(addAndRemove(bench.Host<IMervonStateTriggers>()), "LXI:EVEN:INP:LAN:REM:EVEN \"Custom\"");
+}
+
 TEST_F(VirtualNames, ComeBeforePhysicalOnesAndNeverReachTheAnalyzer) {
     const auto events = bench.Host<IMervonEvents>();
     EXPECT_EQ(bench.Sent(Item(events, "Line2")->put_TSDelta(2)), "LXI:EVEN:LAN:TSD \"LAN6\", 2");
