@@ -38,8 +38,9 @@ private:
                       const std::vector<std::string>& elements) {
         if (elements.empty()) return "{}";
         const std::string list = Joined(elements);
+        // Sources are compiled several at a time, so that the file's name has to keep their arrays apart.
         const auto [array, isNew] =
-            arrays_.emplace(type + list, "k" + name + std::to_string(arrays_.size() + 1));
+            arrays_.emplace(type + list, "k" + name + std::to_string(arrays_.size() + 1) + "_" + file_.stem);
         if (isNew) out_ << "static constexpr " << type << " " << array->second << "[] = {" << list << "};\n";
         return array->second;
     }
