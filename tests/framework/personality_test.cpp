@@ -240,6 +240,7 @@ TEST_F(InstalledPersonalityTest, GetsTheSessionWhenSimulationEnds) {
 TEST_F(InstalledPersonalityTest, ThreadsMayUseDifferentPersonalities) {
     // Waiting for the status makes the threads take turns, however few processors there are.
     ASSERT_EQ(host->Open(analyzer.Resource(), "QueryInstrStatus=true"), S_OK);
+    alpha.probe.calls = beta.probe.calls = nullptr;  // their list is for one thread
     std::latch start(2);
     const auto work = [&](const ComPtr<IMervonTest>& personality, double level) {
         start.arrive_and_wait();

@@ -58,7 +58,7 @@ public:
 
 private:
     IDispatch& control_;
-    std::string name_;
+    static inline thread_local std::string name_;  ///< asked for right before each call
 };
 
 class TestPersonality final : public CPersonality {
