@@ -11,7 +11,7 @@ inline std::string RecordedCalls(const std::filesystem::path& file, bool values 
     std::stringstream text;
     text << std::ifstream(file).rdbuf();
     const std::string content = text.str();
-    const std::regex element(
+    static const std::regex element(
         R"re(<(Method|Parameter) Name="([^"]*)"(?:[^>]*(?:Value|DimSizes)="([^"]*)")?)re");
     std::string calls;
     for (std::sregex_iterator i(content.begin(), content.end(), element), end; i != end; ++i)

@@ -103,7 +103,8 @@ protected:
     }
     /// Since the last look. Only GPIB shows END.
     void ExpectSent(std::string expected) {
-        if (GetParam() != kGpib) expected = std::regex_replace(expected, std::regex("<END>"), "");
+        static const std::regex end("<END>");
+        if (GetParam() != kGpib) expected = std::regex_replace(expected, end, "");
         EXPECT_EQ(TakeSent(), expected);
     }
     /// `record` has the methods and the names of their parameters; those that come in stand first.
@@ -114,8 +115,9 @@ protected:
         EXPECT_EQ(tracer_.OpenTraceFile(), S_OK);
         const auto result = call();
         tracer_.CloseTraceFile();
-        const std::string calls = RecordedCalls(file, false);
-        EXPECT_EQ(std::regex_replace(calls, std::regex("\n"), " "), " " + record);
+        std::string calls = RecordedCalls(file, false);
+        std::ranges::replace(calls, '\n', ' ');
+        EXPECT_EQ(calls, " " + record);
         std::filesystem::remove(file);
         return result;
     }
