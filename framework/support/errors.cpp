@@ -1,5 +1,7 @@
 #include "framework/support/errors.h"
 
+#include <map>
+#include <mutex>
 #include <string>
 
 #include "framework/tables/deliverable.h"
@@ -26,6 +28,17 @@ std::string FillInserts(std::string_view text, CErrorManager::Inserts inserts) {
     return out;
 }
 
+/// The registry is a file, too slow to read for every error: a name that it has given is kept. Null for a
+/// class that is not registered.
+BSTR ProgIdOf(const CLSID& clsid) {
+    static std::mutex lock;
+    static auto& known = *new std::map<CLSID, Bstr>;  // a client's exit handlers may still cause errors
+    const std::lock_guard guard(lock);
+    Bstr& name = known[clsid];
+    if (!name.Get()) ProgIDFromCLSID(clsid, name.Out());
+    return name.Get();
+}
+
 }  // namespace
 
 bool IsIOError(HRESULT result) {
@@ -35,8 +48,7 @@ bool IsIOError(HRESULT result) {
 void SetPendingError(const CLSID& source, const IID& iid, std::string_view description) {
     ComPtr<ICreateErrorInfo> info;
     if (FAILED(CreateErrorInfo(info.Out()))) return;
-    Bstr name;
-    if (SUCCEEDED(ProgIDFromCLSID(source, name.Out()))) info->SetSource(name.Get());
+    if (const BSTR name = ProgIdOf(source)) info->SetSource(name);
     info->SetGUID(iid);
     info->SetDescription(Bstr(description).Get());
     SetErrorInfo(0, info.As<IErrorInfo>().Get());
