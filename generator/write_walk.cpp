@@ -76,6 +76,15 @@ private:
                (enumeration ? ", &" + enums_.at(enumeration) : "") + "}";
     }
 
+    /// The interfaces that extend this one and that none extends, or else itself.
+    std::string HeirsOf(const Interface& interface) const {
+        std::string heirs;
+        for (const File& file : module_.Get().files)
+            for (const Interface& other : file.interfaces)
+                if (other.base == interface.name) Append(heirs, HeirsOf(other));
+        return heirs.empty() ? "&" + interface.name + "::Iid" : heirs;
+    }
+
     std::string Row(const Interface& interface, const Signature& signature) {
         std::string parameters, types;
         for (const Parameter& parameter : signature.parameters) {
@@ -86,8 +95,8 @@ private:
         const std::string method = "Method<" + types + ">";
         const std::string pointer = Constant("auto", " = static_cast<" + method + ">(&" + name + ")");
         return "{" + Quoted(name) + ", " + interface.name + "::Iid, " +
-               Quoted(module_.ItemGetterOf(interface)) + ", " + Array("Parameter", parameters) + ", &" +
-               pointer + ", CallMethod<" + types + ">" +
+               Array("const IID*", HeirsOf(interface)) + ", " + Quoted(module_.ItemGetterOf(interface)) +
+               ", " + Array("Parameter", parameters) + ", &" + pointer + ", CallMethod<" + types + ">" +
                (module_.IsOutside() ? ", " + std::to_string(signature.slot) : "") + "}";
     }
 

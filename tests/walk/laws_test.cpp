@@ -114,13 +114,6 @@ TEST_P(EveryMember, RefusesANullOutputBeforeItSends) {
     });
 }
 
-/// The member on a driver that has never had a session. Such a driver has no items.
-std::optional<Target> OnNewDriver(const Driver& driver, const Member& member) {
-    Target target{member, nullptr};
-    CoCreateInstance(*driver.clsid, nullptr, CLSCTX_ALL, member.iid, target.object.OutVoid());
-    return target.object ? std::optional(target) : std::nullopt;
-}
-
 /// A client finds its way through the interfaces without a connection.
 bool GivesObject(const Member& member) {
     return !member.parameters.empty() && member.parameters.back().type == Type::Interface;
@@ -128,12 +121,17 @@ bool GivesObject(const Member& member) {
 
 TEST_P(EveryMember, SaysThatItNeedsAConnection) {
     Verdict verdict(Law::Closed, driver);
+    InstallDrivers();
+    ComPtr<IUnknown> neverOpened;
+    ASSERT_EQ(CreateInstance(*driver.clsid, neverOpened), S_OK);
     const auto visit = [&](Stage& stage, const Target& closed, const Trial& trial) {
-        for (const auto& target : {std::optional(closed), OnNewDriver(driver, closed.member)}) {
-            if (!target) continue;
-            const Outcome outcome = stage.Try(*target, trial);
-            const bool saysSo = outcome.result == E_IVI_NOT_INITIALIZED || GivesObject(target->member);
-            if (!saysSo || !outcome.sent.empty()) verdict.Broken(stage, *target, trial, Describe(outcome));
+        Target unopened{closed.member, nullptr};
+        neverOpened->QueryInterface(closed.member.iid, unopened.object.OutVoid());
+        for (const Target& target : {closed, unopened}) {
+            if (!target.object) continue;  // a driver that was never opened has no items
+            const Outcome outcome = stage.Try(target, trial);
+            const bool saysSo = outcome.result == E_IVI_NOT_INITIALIZED || GivesObject(target.member);
+            if (!saysSo || !outcome.sent.empty()) verdict.Broken(stage, target, trial, Describe(outcome));
         }
     };
     WalkTrials(driver, OneTrialOf, visit, Close);

@@ -34,6 +34,8 @@ using Word = std::variant<int16_t, uint16_t, int32_t, uint32_t, double, void*>;
 struct Member {
     const char* name;  ///< "IMervonStatus::Clear"
     const IID& iid;
+    std::span<const IID* const>
+        tables;              ///< the interfaces whose tables have it: its own, or those that extend it
     const char* itemGetter;  ///< the member that gives the objects with this one; empty for the driver's own
     std::span<const Parameter> parameters;
     const void* method;  ///< a Method, for `call`

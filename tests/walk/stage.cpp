@@ -31,6 +31,13 @@ const Member* FindSibling(const Driver& driver, const Member& member, std::strin
     return FindMember(driver, std::string(own.substr(0, own.rfind(':') + 1)).append(name));
 }
 
+ComPtr<IUnknown> Under(const IID& iid, const ComPtr<IUnknown>& object) {
+    ComPtr<IUnknown> interface;
+    if (FAILED(object->QueryInterface(iid, interface.OutVoid())))
+        throw std::runtime_error("An object lacks an interface that is described for it");
+    return interface;
+}
+
 bool IsQuery(std::string_view message) {
     return Split(message, '?').size() > 1;
 }
@@ -115,14 +122,8 @@ Stage::Stage(const Driver& driver, const Family& family, Mode mode, Imitation& i
     Forget();
 }
 
-ComPtr<IUnknown> Stage::Root(const Member& member) const {
-    ComPtr<IUnknown> object;
-    EXPECT_EQ(root_->QueryInterface(member.iid, object.OutVoid()), S_OK) << member.name;
-    return object;
-}
-
 std::vector<Target> Stage::ItemGetters(const Member& itemGetter) {
-    const ComPtr<IUnknown> collection = Root(itemGetter);
+    const ComPtr<IUnknown> collection = Under(itemGetter.iid, root_);
     std::vector<Target> getters;
     const Member* getName = driver.clsid ? FindSibling(driver, itemGetter, "get_Name") : nullptr;
     while (getName) {
@@ -137,15 +138,16 @@ std::vector<Target> Stage::ItemGetters(const Member& itemGetter) {
 std::vector<Target> Stage::TargetsOf(const Member& member) {
     if (!root_) return {};  // this family lacks the personality
     if (std::string_view(member.name).ends_with("::get_Item")) return ItemGetters(member);
-    const Member* itemGetter = FindMember(driver, member.itemGetter);
-    if (!itemGetter) return {{member, Root(member)}};
 
     std::vector<Target> targets;
-    for (const Target& getter : ItemGetters(*itemGetter)) {
-        const ComPtr<IUnknown> item = CallUnseen(getter, {kItemName, ""}).object;
-        if (!item) continue;
-        targets.push_back({member, nullptr, getter.item});
-        EXPECT_EQ(item->QueryInterface(member.iid, targets.back().object.OutVoid()), S_OK) << member.name;
+    const auto add = [&](const ComPtr<IUnknown>& object, const std::string& item) {
+        for (const IID* table : member.tables) targets.push_back({member, Under(*table, object), item});
+    };
+    if (const Member* itemGetter = FindMember(driver, member.itemGetter)) {
+        for (const Target& getter : ItemGetters(*itemGetter))
+            if (const auto item = CallUnseen(getter, {kItemName, ""}).object) add(item, getter.item);
+    } else {
+        add(root_, "");
     }
     return targets;
 }

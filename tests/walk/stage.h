@@ -78,7 +78,6 @@ private:
     Stage(const Driver& driver, const Family& family, Mode mode, Imitation& imitation);
     /// The collection's member for each name that it has.
     std::vector<Target> ItemGetters(const Member& itemGetter);
-    ComPtr<IUnknown> Root(const Member& member) const;
 
     ComPtr<IUnknown> root_;
     int connections_ = 1;
