@@ -57,8 +57,9 @@ TEST(Memory, ThatRunsOutWhileATracedDriverOpensIsReported) {
     const Bstr options("DriverSetup=Trace=true,TraceName=" + std::string(std::getenv("MERVON_HOME")) +
                        "/run");
     Starve([&] { return bench.host->Initialize(resource.Get(), kOn, kOff, options.Get()); },
-           [&](HRESULT) {
-               if (Get(bench.host, &IMervon::get_Initialized)) bench.host->Close();
+           [&](HRESULT hr) {
+               EXPECT_EQ(Get(bench.host, &IMervon::get_Initialized), SUCCEEDED(hr));
+               if (SUCCEEDED(hr)) bench.host->Close();
            });
 }
 
