@@ -102,6 +102,9 @@ ViStatus Run(ViSession session, const Target& target, Work work) noexcept {
             return RunInSession(session, target, work);
         } catch (const MissingArray&) {
             return Refuse(session, kNullPointer, "An array argument is a null pointer.");
+        } catch (const WrongArray&) {
+            return Refuse(session, kFailure,
+                          "The personality returned an array of another kind than this function has.");
         }
     });
 }

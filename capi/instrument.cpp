@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "capi/call.h"
 #include "capi/functions.h"
 #include "mervon/host.h"
@@ -49,7 +51,9 @@ ViStatus Mvr_self_test(ViSession vi, ViInt16* testResult, ViChar testMessage[256
         int32_t result = 0;
         OutText message(kIviTextSize, testMessage);
         if (!call.Succeeded(static_cast<IIviDriverUtility*>(utility)->SelfTest(&result, message))) return;
-        call.Merge(CopyOutValue(static_cast<ViInt16>(result), testResult));
+        // The low bits of a failure's number may all be 0.
+        const int32_t nearest = std::clamp<int32_t>(result, INT16_MIN, INT16_MAX);
+        call.Merge(CopyOutValue(static_cast<ViInt16>(nearest), testResult));
         call.Merge(message.CopyOut());
     });
 }

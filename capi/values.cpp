@@ -48,6 +48,7 @@ void CSafeArrayHolder::From(const T* values, ViInt32 count) {
 
 template <class T>
 ViStatus CSafeArrayHolder::To(T* values, ViInt32 arraySize) const {
+    if (array_ && !IsArrayOf(kElementType<T>, array_)) throw WrongArray();
     if (!values) return kFailure;
     const auto elements = Elements<typename Element<T>::Type>(array_);
     const size_t count = std::min(elements.size(), static_cast<size_t>(std::max(arraySize, 0)));

@@ -97,6 +97,8 @@ OutValue<T> InOut(T* value) {
 
 /// An array that is a null pointer although it should have elements.
 struct MissingArray {};
+/// An array from a member that has other elements than it should, or more than one dimension.
+struct WrongArray {};
 
 /// An array on its way to a member or from one; a member may replace it. Elements are ViBoolean, ViChar for
 /// bytes, ViInt32 or ViReal64.

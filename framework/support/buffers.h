@@ -35,11 +35,8 @@ inline Variant ArrayOfTexts(std::span<const std::string> texts) {
 /// array's length, also when the buffer is too small for it; then nothing is moved.
 template <class T>
 HRESULT MoveElements(VARTYPE type, const VARIANT& array, std::span<T> buffer, int32_t* count) {
-    VARTYPE actualType = VT_EMPTY;
     if (!(array.vt & VT_ARRAY) || !array.parray) return E_POINTER;
-    if (SafeArrayGetDim(array.parray) != 1 || FAILED(SafeArrayGetVartype(array.parray, &actualType)) ||
-        actualType != type)
-        return E_FAIL;
+    if (!IsArrayOf(type, array.parray)) return E_FAIL;
     const std::span<T> elements = Elements<T>(array.parray);
     if (count) *count = static_cast<int32_t>(elements.size());
     if (elements.size() > buffer.size())

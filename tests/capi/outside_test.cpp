@@ -47,6 +47,37 @@ TEST_F(COutside, ListsComeBackAsTheMemberLeavesThem) {
     EXPECT_EQ(enabled[1], VI_FALSE);
 }
 
+TEST_F(COutside, ListsOfAnotherKindAreNotRead) {
+    ViReal64 reals[] = {7, 7, 7, 7};
+    ViBoolean states[] = {7, 7, 7, 7};
+    ViInt32 count = 7;
+    const auto vector = [](VARTYPE type) { return [=] { return SafeArrayCreateVector(type, 0, 4); }; };
+    const auto table = [] {
+        SAFEARRAYBOUND bounds[] = {{4, 0}, {1, 0}};
+        return SafeArrayCreate(VT_R8, 2, bounds);
+    };
+    const std::tuple<const char*, std::function<SAFEARRAY*()>, std::function<ViStatus()>> cases[] = {
+        {"IMervonSAListSweep.Read", vector(VT_UI1),
+         [&] { return Mvr_SA_ListSweepRead(vi, 500, 4, reals, &count); }},
+        {"IMervonSAListSweep.Read", table, [&] { return Mvr_SA_ListSweepRead(vi, 500, 4, reals, &count); }},
+        {"IMervonSAListSweepFrequency.Configure", vector(VT_I4),
+         [&] { return Mvr_SA_ListSweepFrequencyConfigure(vi, 4, reals, &count); }},
+        {"IMervonSASpuriousRangeTable.QueryEnabled", vector(VT_R8),
+         [&] { return Mvr_SA_SpuriousRangeTableQueryEnabled(vi, 4, states, &count); }},
+        {"IMervonSATrace.FetchY", vector(VT_R4),
+         [&] { return Mvr_FetchYTrace(vi, "Trace1", 4, &count, reals); }},
+    };
+    for (const auto& [member, array, call] : cases) {
+        sa.answers[member] = {.array = array};
+        Mvr_ClearError(vi);
+        EXPECT_EQ(call(), kFailure) << member;
+        char text[200] = "";
+        Mvr_GetError(vi, nullptr, sizeof text, text);
+        EXPECT_STREQ(text, "The personality returned an array of another kind than this function has.");
+        EXPECT_EQ(std::tuple(reals[0], states[0], count), std::tuple(7, 7, 7));
+    }
+}
+
 TEST_F(COutside, SelectorsNameAnItem) {
     EXPECT_EQ(Asked(Mvr_SA_LimitsItemDelete(vi, "Upper:Lower")), "Limits.get_Item Upper\nLimit.Delete");
     EXPECT_EQ(Asked(Mvr_SA_TraceExportTraceCSV(vi, "Trace1", 4, nullptr)),

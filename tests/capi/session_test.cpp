@@ -220,9 +220,11 @@ TEST(CSession, AsksTheInstrument) {
     EXPECT_EQ(text, std::string(255, 'x'));
 
     ViInt16 result = 0;
-    session.analyzer.Answer("*TST?", "3");
-    EXPECT_EQ(Mvr_self_test(session.vi, &result, text), VI_SUCCESS);
-    EXPECT_EQ(result, 3);
+    for (const auto& [reply, expected] : {std::pair("3", 3), {"65536", 32767}, {"-65536", -32768}}) {
+        session.analyzer.Answer("*TST?", reply);
+        EXPECT_EQ(Mvr_self_test(session.vi, &result, text), VI_SUCCESS);
+        EXPECT_EQ(result, expected);
+    }
     EXPECT_EQ(Mvr_self_test(session.vi, nullptr, other), kFailure);
     EXPECT_STREQ(other, text);
 

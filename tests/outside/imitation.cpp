@@ -86,7 +86,8 @@ HRESULT Imitate(Call& call) {
         if (parameter.direction != Direction::Out) line += " " + Describe(parameter, call.Raw(i));
         if (parameter.direction == Direction::In || FAILED(answer.result)) continue;
         if (IsArray(parameter.type)) {
-            SafeArrayDestroy(std::exchange(call.Out<SAFEARRAY*>(i), ArrayOf(parameter.type, answer.points)));
+            SAFEARRAY* array = answer.array ? answer.array() : ArrayOf(parameter.type, answer.points);
+            SafeArrayDestroy(std::exchange(call.Out<SAFEARRAY*>(i), array));
         } else if (parameter.type == Type::Interface) {
             call.Root().QueryInterface(call.member.child ? call.member.child->iid : IUnknown::Iid,
                                        &call.Out<void*>(i));

@@ -21,7 +21,8 @@ struct ImitatedAnswer {
     std::string text = {};            ///< of a text, or of the error
     std::vector<double> points = {};  ///< an array, or a number for each of several scalars
     HRESULT result = S_OK;
-    std::function<void()> during = {};  ///< runs inside the call
+    std::function<void()> during = {};       ///< runs inside the call
+    std::function<SAFEARRAY*()> array = {};  ///< makes an array of any kind in place of the points
 };
 
 /// The test's hand on an imitated personality. The library exports one as `imitation`.

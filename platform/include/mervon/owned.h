@@ -167,6 +167,13 @@ private:
     VARIANT value_;
 };
 
+/// Whether it has one dimension and elements of this type. Ask before you take the elements of another's
+/// array.
+inline bool IsArrayOf(VARTYPE type, SAFEARRAY* array) {
+    VARTYPE actual = VT_EMPTY;
+    return SafeArrayGetDim(array) == 1 && SUCCEEDED(SafeArrayGetVartype(array, &actual)) && actual == type;
+}
+
 /// The elements of a one-dimensional array as a span; empty for a null array.
 template <class T>
 std::span<T> Elements(SAFEARRAY* array) {
