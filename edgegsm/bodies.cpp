@@ -20,6 +20,13 @@ HRESULT SearchMarker(Call& call) {
     return call.Send();
 }
 
+HRESULT QueryVerdict(Call& call) {
+    int32_t failed = 0;
+    const HRESULT hr = call.IO().InstrQueryZeroOrOne(call.Command(), &failed);
+    if (SUCCEEDED(hr)) call.Out<VARIANT_BOOL>(0) = VariantBool(failed == 1);
+    return hr;
+}
+
 HRESULT CorrectionLoss(Call& call, const CorrectionLossConstants& given) {
     const bool writes = call.member.kind == Kind::Put;
     if (call.Family() != JWN) return writes ? WriteValue(call) : QueryValue(call);

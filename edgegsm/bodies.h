@@ -10,6 +10,11 @@ namespace mervon {
 ///     method Search(MarkerSearchType SearchType)  "CALC:EEVM:MARK%d:%s"  body SearchMarker
 HRESULT SearchMarker(Call& call);
 
+/// Whether a limit test failed. A reply that is not the number 0 or 1 is an unexpected response, and leaves
+/// "failed".
+///     ro bool LimitFail  "CALC:CLIM:FAIL"  own  body QueryVerdict
+HRESULT QueryVerdict(Call& call);
+
 struct CorrectionLossConstants {
     std::string_view gain;
     std::string_view loss;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "framework/support/reply.h"
 #include "host/mervon.h"
 #include "host/messages.h"
 
@@ -123,7 +124,7 @@ HRESULT ConfigureItem(Call& call, const CallInTurnConstants& given) {
 HRESULT QueryStatusEventEnabled(Call& call) {
     std::string reply;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 32);
-    call.Out<double>(1) = ParseReal(FirstField(reply)).value_or(0);
+    call.Out<double>(1) = ParseReal(Fields(Unquoted(reply), 1)[0]).value_or(0);
     return hr;
 }
 
@@ -135,14 +136,8 @@ HRESULT QueryDateTime(Call& call, const QueryDateTimeConstants& given) {
     }
     std::string reply;
     const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 255);
-    std::erase(reply, '"');
-    std::string_view rest = reply;
-    for (size_t i : {0, 1}) {
-        rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
-        const std::string_view field = rest.substr(0, rest.find(' '));
-        call.Answer(i, {field});
-        rest.remove_prefix(field.size());
-    }
+    const std::vector<std::string> fields = Fields(Unquoted(reply), 2, " ");
+    for (size_t i : {0, 1}) call.Answer(i, {fields[i]});
     return hr;
 }
 
@@ -171,12 +166,12 @@ HRESULT QuerySystemTime(Call& call, const ClockQueries& given) {
 HRESULT QueryMeasurementTime(Call& call) {
     std::array<double, 5> times{};
     if (!call.Simulating()) {
-        times.fill(NoNumber());
         int32_t count = 0;
         const CDriverIOManager::ExchangeScope exchange(call.IO());
         HRESULT hr = call.SendQuery();
         if (SUCCEEDED(hr)) hr = call.IO().FormattedReadList(std::span<double>(times), &count, ",");
         if (FAILED(hr)) return hr;
+        if (count < std::ssize(times)) return call.Errors().ReportError(Message::UnexpectedResponse);
     }
     for (size_t i = 0; i < times.size(); ++i) call.Out<double>(i) = times[i];
     return S_OK;

@@ -59,8 +59,8 @@ struct ReadValuesConstants {
     int32_t most;          ///< elements that a reply may have
     bool ordered = false;  ///< an unknown keyword leaves not only its parameter alone, but those after it too
 };
-/// Asks for a list whose elements go to one out parameter each. (The members that write such a list need no
-/// body: their text has a place for each value.)
+/// Asks for a list whose elements go to one out parameter each; a shorter one is an unexpected response. (The
+/// members that write such a list need no body: their text has a place for each value.)
 ///     method QueryTest(inout Test pOffsetA, inout Test pOffsetB, ...)
 ///         "MCP:OFFS%d:LIST:TEST?"  body ReadValues(most 4)
 HRESULT ReadValues(Call& call, const ReadValuesConstants& given);

@@ -1,6 +1,7 @@
 #include <vector>
 
 #include "framework/support/buffers.h"
+#include "framework/trace/method_trace.h"
 #include "mervon/error.h"
 #include "personality/bodies.h"
 
@@ -38,10 +39,8 @@ std::string_view ElementName(VARTYPE type) {
 HRESULT CheckArray(const Call& call, SAFEARRAY* array) {
     const Parameter& parameter = call.member.parameters[call.ValueIndex()];
     if (!array) return call.Errors().ReportError(Message::NullPointer, {call.member.name, parameter.name});
-    VARTYPE type = VT_EMPTY;
-    SafeArrayGetVartype(array, &type);
     const VARTYPE wanted = ElementType(parameter.type);
-    if (SafeArrayGetDim(array) == 1 && type == wanted) return S_OK;
+    if (IsArrayOf(wanted, array)) return S_OK;
     return Fail(
         E_INVALIDARG,
         std::string(parameter.name).append(" takes a one-dimensional array of ").append(ElementName(wanted)));
@@ -89,28 +88,31 @@ SAFEARRAY* SimulatedList(const ReadListConstants& given, Type type) {
     }
 }
 
-/// The items of a reply as they stand between the commas; fails when there are more than `most`.
-HRESULT ReadItems(const Call& call, std::vector<std::string>& items, size_t most = SIZE_MAX) {
-    SAFEARRAY* texts = nullptr;
-    const HRESULT hr = call.IO().FormattedReadList(VT_BSTR, ",", &texts);
-    const Variant owner(VT_BSTR, texts);
-    for (BSTR text : Elements<BSTR>(texts)) items.push_back(Utf8(text));
+/// The items of a reply as texts, or as numbers of type T; fails when there are more than `most`.
+template <class T>
+HRESULT ReadItems(const Call& call, std::vector<T>& items, size_t most = SIZE_MAX) {
+    constexpr bool texts = std::is_same_v<T, std::string>;
+    using Element = std::conditional_t<texts, BSTR, T>;
+    SAFEARRAY* array = nullptr;
+    const HRESULT hr = call.IO().FormattedReadList(TraceTypeOf<Element>(), ",", &array);
+    const Variant owner(TraceTypeOf<Element>(), array);
+    for (const Element element : Elements<Element>(array))
+        if constexpr (texts)
+            items.push_back(Utf8(element));
+        else
+            items.push_back(element);
     if (items.size() <= most) return hr;
     return Fail(E_FAIL, "The instrument's answer has more than " + std::to_string(most) + " values");
 }
 
-/// "1" may also come as "+1".
-bool IsWord(std::string_view item, std::string_view word) {
-    const std::optional<int64_t> number = ParseInteger(word);
-    return number ? ParseInteger(item) == number : item == word;
-}
-
-HRESULT ReadBooleans(const BooleanWords& words, const Call& call, SAFEARRAY*& list) {
-    std::vector<std::string> items;
+/// Every item but `yes` is false.
+template <class T>
+HRESULT ReadBooleans(const Call& call, const T& yes, SAFEARRAY*& list) {
+    std::vector<T> items;
     const HRESULT hr = ReadItems(call, items);
     if (FAILED(hr)) return hr;
     std::vector<VARIANT_BOOL> values;
-    for (const std::string& item : items) values.push_back(VariantBool(IsWord(item, words.yes)));
+    for (const T& item : items) values.push_back(VariantBool(item == yes));
     list = NewArray(VT_BOOL, values);
     return hr;
 }
@@ -129,19 +131,35 @@ HRESULT ReadKeywords(const Call& call, SAFEARRAY*& list) {
     return hr;
 }
 
-/// What a single value of a reply reads as; false when it is no keyword of its type.
-bool AnswerItem(const Call& call, size_t argument, std::string_view item) {
-    switch (call.member.parameters[argument].type) {
-        case Type::Enum: {
-            const int32_t* value = call.FindEnumValue(argument, item);
-            if (value) call.Out<int32_t>(argument) = *value;
-            return value != nullptr;
+/// A number for each parameter, or none at all. A truth value is a whole number that is not 0.
+template <class Number>
+HRESULT AnswerNumbers(const Call& call, const ReadValuesConstants& given) {
+    const size_t count = call.member.parameters.size();
+    std::vector<Number> numbers;
+    if (const HRESULT hr = ReadItems(call, numbers, static_cast<size_t>(given.most)); FAILED(hr)) return hr;
+    if (numbers.size() < count) return call.Errors().ReportError(Message::UnexpectedResponse);
+    for (size_t i = 0; i < count; ++i)
+        if constexpr (std::is_same_v<Number, double>)
+            call.Out<double>(i) = numbers[i];
+        else
+            call.Out<VARIANT_BOOL>(i) = VariantBool(numbers[i] != 0);
+    return S_OK;
+}
+
+HRESULT AnswerKeywords(const Call& call, const ReadValuesConstants& given) {
+    const size_t count = call.member.parameters.size();
+    std::vector<std::string> items;
+    if (const HRESULT hr = ReadItems(call, items, static_cast<size_t>(given.most)); FAILED(hr)) return hr;
+    bool understood = items.size() >= count;
+    for (size_t i = 0; i < std::min(count, items.size()); ++i) {
+        if (const int32_t* value = call.FindEnumValue(i, items[i])) {
+            call.Out<int32_t>(i) = *value;
+            continue;
         }
-        case Type::Bool:
-            call.Out<VARIANT_BOOL>(argument) = VariantBool(ParseInteger(item).value_or(0) != 0);
-            return true;
-        default: call.Out<double>(argument) = ParseReal(item).value_or(NoNumber()); return true;
+        understood = false;
+        if (given.ordered) break;
     }
+    return understood ? S_OK : call.Errors().ReportError(Message::UnexpectedResponse);
 }
 
 HRESULT WriteWith(const BooleanWords& words, Call& call, const WriteListConstants& given) {
@@ -159,7 +177,8 @@ HRESULT WriteWith(const BooleanWords& words, Call& call, const WriteListConstant
     return call.Send(call.Command() + ListText(words, call, array));
 }
 
-HRESULT ReadWith(const BooleanWords& words, Call& call, const ReadListConstants& given) {
+template <class T>
+HRESULT ReadWith(const T& yes, Call& call, const ReadListConstants& given) {
     const size_t i = call.ValueIndex();
     const Type type = call.member.parameters[i].type;
     SAFEARRAY*& list = call.Out<SAFEARRAY*>(i);
@@ -171,7 +190,7 @@ HRESULT ReadWith(const BooleanWords& words, Call& call, const ReadListConstants&
     }
     const CDriverIOManager::ExchangeScope exchange(call.IO());
     if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
-    if (type == Type::BoolArray) return ReadBooleans(words, call, list);
+    if (type == Type::BoolArray) return ReadBooleans(call, yes, list);
     if (type == Type::EnumArray) return ReadKeywords(call, list);
     return call.IO().FormattedReadList(ElementType(type), ",", &list);
 }
@@ -183,7 +202,7 @@ HRESULT WriteList(Call& call, const WriteListConstants& given) {
 }
 
 HRESULT ReadList(Call& call, const ReadListConstants& given) {
-    return ReadWith(kDigits, call, given);
+    return ReadWith(uint8_t{1}, call, given);
 }
 
 HRESULT WriteYesNoList(Call& call, const WriteListConstants& given) {
@@ -191,7 +210,7 @@ HRESULT WriteYesNoList(Call& call, const WriteListConstants& given) {
 }
 
 HRESULT ReadYesNoList(Call& call, const ReadListConstants& given) {
-    return ReadWith(kYesNo, call, given);
+    return ReadWith(std::string(kYesNo.yes), call, given);
 }
 
 HRESULT ReadValues(Call& call, const ReadValuesConstants& given) {
@@ -203,16 +222,11 @@ HRESULT ReadValues(Call& call, const ReadValuesConstants& given) {
 
     const CDriverIOManager::ExchangeScope exchange(call.IO());
     if (const HRESULT hr = call.SendQuery(); FAILED(hr)) return hr;
-    std::vector<std::string> items;
-    if (const HRESULT hr = ReadItems(call, items, static_cast<size_t>(given.most)); FAILED(hr)) return hr;
-
-    bool understood = items.size() >= count || type == Type::Double;
-    for (size_t i = 0; i < std::min(count, items.size()); ++i) {
-        if (AnswerItem(call, i, items[i])) continue;
-        understood = false;
-        if (given.ordered) break;
+    switch (type) {
+        case Type::Enum: return AnswerKeywords(call, given);
+        case Type::Bool: return AnswerNumbers<int32_t>(call, given);
+        default: return AnswerNumbers<double>(call, given);
     }
-    return understood ? S_OK : call.Errors().ReportError(Message::UnexpectedResponse);
 }
 
 }  // namespace mervon

@@ -1,8 +1,9 @@
 #include "wcdma/bodies.h"
 
 #include <algorithm>
-#include <array>
+#include <utility>
 
+#include "framework/support/reply.h"
 #include "mervon/wcdma/common.h"
 #include "mervon/wcdma/radio.h"
 
@@ -11,19 +12,6 @@ namespace mervon {
 namespace {
 
 enum Field { kRate = 1, kCode, kModulation };
-
-/// The first three fields without quotes; several commas in a row count as one.
-std::array<std::string, 3> Fields(std::string reply) {
-    std::erase(reply, '"');
-    std::array<std::string, 3> fields;
-    size_t at = 0;
-    for (std::string& field : fields) {
-        const size_t start = std::min(reply.find_first_not_of(',', at), reply.size());
-        at = std::min(reply.find(',', start), reply.size());
-        field = reply.substr(start, at - start);
-    }
-    return fields;
-}
 
 }  // namespace
 
@@ -46,13 +34,20 @@ HRESULT ReadChannel(Call& call, const ReadChannelConstants& given) {
     }
     std::string reply;
     if (const HRESULT hr = call.IO().InstrQuery(call.Command(), &reply, 255); FAILED(hr)) return hr;
-    const auto [rateText, codeText, modulationText] = Fields(reply);
-    const int32_t* newRate = call.FindEnumValue(kRate, rateText);
-    if (!newRate && !rateText.empty()) return call.Errors().ReportError(Message::UnexpectedResponse);
+    const std::vector<std::string> fields = Fields(Unquoted(reply), 3);
+    const int32_t* newRate = call.FindEnumValue(kRate, fields[0]);
+    const int64_t newCode = ParseWhole(fields[1]).value_or(0);
+    if ((!newRate && !fields[0].empty()) || !std::in_range<int32_t>(newCode))
+        return call.Errors().ReportError(Message::UnexpectedResponse);
     if (newRate) rate = *newRate;
-    code = static_cast<int32_t>(ParseInteger(codeText).value_or(0));
-    if (const int32_t* found = call.FindEnumValue(kModulation, modulationText)) modulation = *found;
+    code = static_cast<int32_t>(newCode);
+    if (const int32_t* found = call.FindEnumValue(kModulation, fields[2])) modulation = *found;
     return S_OK;
+}
+
+HRESULT QueryOrFalse(Call& call) {
+    call.Out<VARIANT_BOOL>(call.ValueIndex()) = VARIANT_FALSE;
+    return QueryValue(call);
 }
 
 HRESULT WriteWindow(Call& call, const WriteWindowConstants& given) {

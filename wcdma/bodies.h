@@ -22,6 +22,9 @@ struct ReadChannelConstants {
 ///         ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? %d"  read number  body ReadChannel(simulated QPSK)
 HRESULT ReadChannel(Call& call, const ReadChannelConstants& given);
 
+/// Asks for a truth value, which is false when the query fails.
+HRESULT QueryOrFalse(Call& call);
+
 struct WriteWindowConstants {
     Numbers exceptPlaces;  ///< of the windows that do not have this scale, counted from 0
 };

@@ -5,6 +5,7 @@
 
 #include "framework/hosting/personality_protocol.h"
 #include "framework/object/io_manager.h"
+#include "framework/support/reply.h"
 #include "framework/tables/deliverable.h"
 #include "framework/tables/supported_models.h"
 #include "personality/messages.h"
@@ -14,15 +15,11 @@ namespace mervon {
 
 namespace {
 
-bool ListsWCDMA(std::string catalog) {
-    std::erase(catalog, '"');
-    // The list ends with the first mode that has no name.
-    for (size_t start = catalog.find_first_not_of(','); start != std::string::npos;) {
-        const size_t comma = catalog.find(',', start);
-        const std::string_view mode = Trim(std::string_view(catalog).substr(start, comma - start));
+bool ListsWCDMA(std::string_view catalog) {
+    for (const std::string& field : Fields(Unquoted(catalog))) {
+        const std::string_view mode = Trim(field);
         if (mode == "WCDMA" || mode == "WCDMA 9") return true;
-        if (mode.empty()) return false;
-        start = catalog.find_first_not_of(',', comma);
+        if (mode.empty()) break;  // the list ends with the first mode that has no name
     }
     return false;
 }

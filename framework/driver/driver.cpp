@@ -1,9 +1,9 @@
 #include "framework/driver/driver.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "framework/object/io_manager.h"
+#include "framework/support/reply.h"
 #include "framework/tables/deliverable.h"
 
 namespace mervon {
@@ -37,17 +37,16 @@ void Clear(BSTR* text) {
 }
 
 std::optional<int32_t> ParseCode(std::string_view reply) {
-    const std::optional<int64_t> number = ParseInteger(reply);
+    const std::optional<int64_t> number = ParseWhole(reply);
     if (!number || !std::in_range<int32_t>(*number)) return std::nullopt;
     return static_cast<int32_t>(*number);
 }
 
-/// Between the quotes that follow the comma; a reply that ends early is taken to its end.
-std::string_view QuotedText(std::string_view reply) {
+/// The quoted text that follows the code and its comma at once.
+std::string ErrorText(std::string_view reply) {
     const size_t comma = reply.find(',');
-    if (comma == std::string_view::npos || !reply.substr(comma + 1).starts_with('"')) return {};
-    const std::string_view text = reply.substr(comma + 2);
-    return text.substr(0, text.rfind('"'));
+    const std::string_view rest = comma == reply.npos ? "" : reply.substr(comma + 1);
+    return rest.starts_with('"') ? FirstField(rest) : "";
 }
 
 }  // namespace
@@ -244,17 +243,11 @@ HRESULT IIviDriverImpl::ReadInstrumentIdentity() {
     const HRESULT hr = IO().InstrQuery("*IDN?", &reply, 1024);
     if (FAILED(hr)) return hr;
 
-    std::string_view rest = reply;
-    const auto nextField = [&rest] {
-        rest.remove_prefix(std::min(rest.find_first_not_of(','), rest.size()));
-        const std::string_view field = rest.substr(0, rest.find(','));
-        rest.remove_prefix(field.size());
-        return std::string(Trim(field));
-    };
-    instrumentManufacturer = nextField();
-    SetModel(nextField());
-    serialNumber = nextField();
-    firmwareRevision = nextField();
+    const std::vector<std::string> fields = Fields(reply, 4);
+    instrumentManufacturer = Trim(fields[0]);
+    SetModel(std::string(Trim(fields[1])));
+    serialNumber = Trim(fields[2]);
+    firmwareRevision = Trim(fields[3]);
     identificationReply = reply;
     identityRead = true;
     return hr;
@@ -305,7 +298,7 @@ HRESULT IIviDriverImpl::ErrorQuery(int32_t* code, BSTR* message) {
     if (FAILED(hr)) return hr;
     const std::optional<int32_t> number = ParseCode(reply);
     *code = number.value_or(0);
-    const std::string_view text = QuotedText(reply);
+    const std::string text = ErrorText(reply);
     if (!number || text.empty()) return Errors().ReportError(Message::UnexpectedResponse);
     return Give(message, text);
 }

@@ -134,6 +134,21 @@ template HRESULT CDriverIOManager::QueryFormatted(const std::string&, int32_t*);
 template HRESULT CDriverIOManager::QueryFormatted(const std::string&, float*);
 template HRESULT CDriverIOManager::QueryFormatted(const std::string&, double*);
 
+HRESULT CDriverIOManager::InstrQueryZeroOrOne(std::string_view command, int32_t* result) {
+    if (!result) return E_POINTER;
+    std::optional<double> number;
+    const auto query = [&](const CDriverIOProvider& io) {
+        std::string reply;
+        const HRESULT hr = io.Query(command, reply);
+        number = ParseRealAlone(reply);
+        *result = number == 1;
+        return hr;
+    };
+    const HRESULT hr = Transfer(node_, "InstrQueryf", kKeepTimeout, true, query, In("strCmd", command),
+                                Out("plResult", result));
+    return FAILED(hr) || number == *result ? hr : node_.Errors().ReportError(Message::UnexpectedResponse);
+}
+
 // ---- The text of the member in progress -------------------------------------------------------------
 
 HRESULT CDriverIOManager::InstrPrintCommand(int32_t timeout) {

@@ -87,6 +87,9 @@ public:
     HRESULT InstrQueryf(std::string_view format, Number* result, const V&... values) {
         return QueryFormatted(Format(format, values...), result);
     }
+    /// One of the two numbers, however it is written, and nothing else; any other reply is an unexpected
+    /// response.
+    HRESULT InstrQueryZeroOrOne(std::string_view command, int32_t* result);
 
     // ---- The same with the text of the member in progress
     HRESULT InstrPrintCommand(int32_t timeout = kKeepTimeout);

@@ -1,5 +1,7 @@
 #include "framework/road/bodies.h"
 
+#include "framework/support/reply.h"
+
 namespace mervon {
 
 namespace {
@@ -68,7 +70,7 @@ HRESULT QueryValue(Call& call) {
         case Type::String: {
             std::string reply;
             const HRESULT hr = AskText(call, &reply, 1024);
-            if (call.member.reading == Reading::Unquoted) std::erase(reply, '"');
+            if (call.member.reading == Reading::Unquoted) reply = Unquoted(reply);
             if (SUCCEEDED(hr)) call.Out<BSTR>(i) = Bstr(reply).Detach();
             return hr;
         }

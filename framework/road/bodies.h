@@ -13,7 +13,7 @@ HRESULT WriteValue(Call& call);
 /// Asks the member's command and converts the reply to the value's type. Methods that answer a question have
 /// it too; they answer while simulating with what the description says.
 HRESULT QueryValue(Call& call);
-/// Asks for a text that the instrument keeps between quotes: what it says up to the first comma.
+/// Asks for a text that the instrument keeps between quotes; what may follow it is dropped.
 HRESULT QueryQuoted(Call& call);
 /// Sends a method's command; does nothing while simulating.
 HRESULT SendCommand(Call& call);

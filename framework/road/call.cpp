@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "framework/support/format.h"
+#include "framework/support/reply.h"
 
 namespace mervon {
 
@@ -48,13 +49,6 @@ bool IsOnlyParameters(std::string_view text) {
 
 }  // namespace
 
-std::string FirstField(std::string_view reply) {
-    std::string text(reply);
-    std::erase(text, '"');
-    const size_t start = std::min(text.find_first_not_of(','), text.size());
-    return text.substr(start, text.find(',', start) - start);
-}
-
 void Call::Answer(size_t i, const Constant& value) const {
     switch (member.parameters[i].type) {
         case Type::Bool:
@@ -85,7 +79,8 @@ const std::string_view* Call::FindKeyword(size_t argument, int32_t value) const 
 const int32_t* Call::FindEnumValue(size_t argument, std::string_view reply) const {
     const CEnumCommandTable own{.commands = member.keywords};
     const CEnumCommandTable& table = *member.parameters[argument].enumeration;
-    const std::string field = member.reading == Reading::Number ? FirstField(reply) : std::string(reply);
+    const std::string field =
+        member.reading == Reading::Number ? Fields(Unquoted(reply), 1)[0] : std::string(reply);
     const std::string_view text = Trim(field);
     if (const int32_t* value = own.LookupEnumValue(Family(), text)) return value;
     if (const int32_t* value = table.LookupEnumValue(Family(), text)) return value;

@@ -14,10 +14,6 @@
 
 namespace mervon {
 
-/// What an instrument says up to the first comma, without the quotes around it. Commas at the start do not
-/// count.
-std::string FirstField(std::string_view reply);
-
 /// Ends a call from anywhere inside its body, after the reason has been reported.
 struct Refused {
     HRESULT result;

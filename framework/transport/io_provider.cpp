@@ -1,7 +1,7 @@
 #include "framework/transport/io_provider.h"
 
-#include <cmath>
 #include <limits>
+#include <utility>
 
 #include "framework/support/buffers.h"
 #include "platform/visa/replies.h"
@@ -52,7 +52,7 @@ HRESULT CDriverIOProvider::CheckInstrumentStatus() const {
         DoDeviceClear();
         return hr;
     }
-    return ParseInteger(reply).value_or(0) & kStatusErrors ? E_FAIL : hr;
+    return ParseWhole(reply).value_or(0) & kStatusErrors ? E_FAIL : hr;
 }
 
 HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
@@ -101,12 +101,11 @@ HRESULT CDriverIOProvider::Query(std::string_view command, std::string& reply) c
 }
 
 HRESULT CDriverIOProvider::QueryNumber(std::string_view command, int32_t& result) const {
-    using Limits = std::numeric_limits<int32_t>;
     std::string reply;
     const HRESULT hr = Query(command, reply);
     if (FAILED(hr)) return hr;
-    const double number = std::trunc(ParseReal(reply).value_or(0));
-    if (number < Limits::min() || number > Limits::max())
+    const int64_t number = ParseWhole(reply).value_or(0);
+    if (!std::in_range<int32_t>(number))
         return Fail(E_FAIL, "The instrument's answer " + reply + " is too large for a whole number");
     result = static_cast<int32_t>(number);
     return hr;

@@ -52,6 +52,16 @@ std::string_view SkipBlanksAndPlus(std::string_view text) {
     return text;
 }
 
+/// Leaves what follows the number in `text`.
+std::optional<double> TakeReal(std::string_view& text) {
+    text = SkipBlanksAndPlus(text);
+    double value = 0;
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (result.ec != std::errc() || !std::isfinite(value)) return std::nullopt;
+    text.remove_prefix(static_cast<size_t>(result.ptr - text.data()));
+    return value;
+}
+
 }  // namespace
 
 std::u16string ToUtf16(std::string_view utf8) {
@@ -102,13 +112,21 @@ std::string HexText(uint32_t value, int digits) {
     return text;
 }
 
-std::optional<double> ParseReal(std::string_view text, std::string_view* rest) {
-    text = SkipBlanksAndPlus(text);
-    double value = 0;
-    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (result.ec != std::errc() || !std::isfinite(value)) return std::nullopt;
-    if (rest) *rest = text.substr(static_cast<size_t>(result.ptr - text.data()));
-    return value;
+std::optional<double> ParseReal(std::string_view text) {
+    return TakeReal(text);
+}
+
+std::optional<double> ParseRealAlone(std::string_view text) {
+    const std::optional<double> number = TakeReal(text);
+    return Trim(text).empty() ? number : std::nullopt;
+}
+
+std::optional<int64_t> ParseWhole(std::string_view text) {
+    constexpr int64_t largest = std::numeric_limits<int64_t>::max();
+    const std::optional<double> number = ParseReal(text);
+    if (!number) return std::nullopt;
+    if (std::abs(*number) >= static_cast<double>(largest)) return *number < 0 ? -largest : largest;
+    return static_cast<int64_t>(*number);
 }
 
 std::optional<int64_t> ParseInteger(std::string_view text) {

@@ -15,9 +15,7 @@ namespace {
 std::optional<double> NumberIn(std::string_view text) {
     if (EqualIgnoringCase(text, "true")) return VARIANT_TRUE;
     if (EqualIgnoringCase(text, "false")) return VARIANT_FALSE;
-    std::string_view rest;
-    const auto number = ParseReal(text, &rest);
-    return Trim(rest).empty() ? number : std::nullopt;
+    return ParseRealAlone(text);
 }
 
 std::optional<double> ToNumber(const VARIANT& value) {

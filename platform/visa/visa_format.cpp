@@ -24,11 +24,25 @@ std::pair<SAFEARRAY*, VARTYPE> ArrayIn(const VARIANT& values) {
     return {array, type};
 }
 
+double RealItem(std::string_view item) {
+    if (const std::optional<double> number = ParseRealAlone(item)) return *number;
+    constexpr size_t shown = 40;
+    throw TransferError(E_FAIL, "The instrument's answer has \"" + std::string(item.substr(0, shown)) +
+                                    "\" in place of a number");
+}
+
 template <class Integer>
-Integer ParseWhole(std::string_view item) {
+Integer WholeItem(std::string_view item) {
     using Limits = std::numeric_limits<Integer>;
-    const double value = std::trunc(ParseReal(item).value_or(0));
-    return static_cast<Integer>(std::clamp<double>(value, Limits::min(), Limits::max()));
+    const double number = std::trunc(RealItem(item));
+    if (number >= Limits::min() && number <= Limits::max()) return static_cast<Integer>(number);
+    throw TransferError(E_FAIL,
+                        "The instrument's answer " + std::string(item) + " is too large for a whole number");
+}
+
+/// Lists of truth values are read as bytes, and every number is a truth value.
+uint8_t ByteItem(std::string_view item) {
+    return static_cast<uint8_t>(std::clamp(RealItem(item), 0.0, 255.0));
 }
 
 template <class Element, class Parse>
@@ -109,13 +123,12 @@ Variant ParseList(std::string_view reply, VisaElementType type, std::string_view
     if (reply.ends_with('\n')) reply.remove_suffix(1);
     if (reply.ends_with('\r')) reply.remove_suffix(1);
     const auto items = Cut(reply, separator);
-    const auto real = [](std::string_view item) { return ParseReal(item).value_or(NoNumber()); };
     switch (type) {
-        case VISA_ELEMENT_UI1: return ParseItems<uint8_t>(VT_UI1, items, ParseWhole<uint8_t>);
-        case VISA_ELEMENT_I2: return ParseItems<int16_t>(VT_I2, items, ParseWhole<int16_t>);
-        case VISA_ELEMENT_I4: return ParseItems<int32_t>(VT_I4, items, ParseWhole<int32_t>);
-        case VISA_ELEMENT_R4: return ParseItems<float>(VT_R4, items, real);
-        case VISA_ELEMENT_R8: return ParseItems<double>(VT_R8, items, real);
+        case VISA_ELEMENT_UI1: return ParseItems<uint8_t>(VT_UI1, items, ByteItem);
+        case VISA_ELEMENT_I2: return ParseItems<int16_t>(VT_I2, items, WholeItem<int16_t>);
+        case VISA_ELEMENT_I4: return ParseItems<int32_t>(VT_I4, items, WholeItem<int32_t>);
+        case VISA_ELEMENT_R4: return ParseItems<float>(VT_R4, items, RealItem);
+        case VISA_ELEMENT_R8: return ParseItems<double>(VT_R8, items, RealItem);
         case VISA_ELEMENT_ANY:
         case VISA_ELEMENT_BSTR:
             return ParseItems<BSTR>(VT_BSTR, items,

@@ -19,8 +19,7 @@ BSTR NewText(std::string_view bytes);
 /// The elements of a one-dimensional array with `separator` between them: "1,2.5,3".
 std::string ListText(const VARIANT& values, VisaElementType type, std::string_view separator);
 
-/// Cuts a reply at every separator, also inside quotes. An item without a number reads as a single query's
-/// reply does: a quiet NaN among reals, 0 among integers.
+/// Cuts a reply at every separator, also inside quotes. In a list of numbers every item must be one.
 Variant ParseList(std::string_view reply, VisaElementType type, std::string_view separator);
 
 /// A value as text, converted to `type` first.

@@ -174,7 +174,7 @@ HRESULT SocketSession::ReadSTB(int16_t* status) {
     return Exchange([&] {
         int16_t& place = Place(status);
         channel_.Send("*STB?", true);
-        const auto value = ParseInteger(ReplyReader(channel_).Text());
+        const auto value = ParseWhole(ReplyReader(channel_).Text());
         if (!value) throw TransferError(E_FAIL, "The instrument's answer to *STB? is not a number");
         place = static_cast<int16_t>(*value);
     });

@@ -157,7 +157,7 @@ TEST(EdgeEVM, DisplaySettings) {
         "the value for parameter Index2 in method Name.");
 
     bench.analyzer.Answer("DISP:EEVM:ANN:TITL:DATA?", "\"Tower 3, sector 1\"");
-    EXPECT_EQ(Get(display, &Display::get_Title), "Tower 3");
+    EXPECT_EQ(Get(display, &Display::get_Title), "Tower 3, sector 1");
 }
 
 TEST(EdgeEVM, ATitleEndsAtANul) {
@@ -183,7 +183,7 @@ TEST(EdgeEVM, ReadsTheAnalyzersAnswers) {
     EXPECT_EQ(Get(evm, &Evm::get_LimitTestType), MervonEdgeGSMEdgeEVMLimitTestNormal);
     bench.analyzer.Answer("CALC:EEVM:LIM:TEST?", "1");
     EXPECT_TRUE(Get(evm, &Evm::get_LimitTestEnabled));
-    bench.analyzer.Answer("CALC:CLIM:FAIL?", "2");
+    bench.analyzer.Answer("CALC:CLIM:FAIL?", "+0");
     EXPECT_FALSE(Get(evm, &Evm::get_LimitFail));
 }
 

@@ -147,7 +147,7 @@ std::string PutTriggerSource(Bench& bench, MervonEdgeGSMTriggerSourceEnum source
     return bench.Sent(Select<Spectrum>(bench)->put_TriggerSource(source));
 }
 
-// JWN analyzers have one external input. It is set as the rear one and reads as the front one.
+// JWN analyzers have one external input. It counts as the rear one.
 TEST(OutputRFSpectrum, TriggerSources) {
     Bench hvk(kHvk), jwn(kJwn);
     EXPECT_EQ(PutTriggerSource<Gsm>(hvk, MervonEdgeGSMTriggerSourceExternalRear),
@@ -163,8 +163,13 @@ TEST(OutputRFSpectrum, TriggerSources) {
               "parameter val.");
     EXPECT_EQ(PutTriggerSource<Edge>(jwn, MervonEdgeGSMTriggerSourceExternalFront),
               "MervonEdgeGSM: Invalid value (0) for method put_TriggerSource, parameter val.");
-    jwn.analyzer.Answer("SENS:EORF:TRIG:SOUR?", "EXT");
-    EXPECT_EQ(Get(Select<Edge>(jwn), &Edge::get_TriggerSource), MervonEdgeGSMTriggerSourceExternalFront);
+    for (const auto& [bench, input] : {std::pair(&jwn, MervonEdgeGSMTriggerSourceExternalRear),
+                                       {&hvk, MervonEdgeGSMTriggerSourceExternalFront}}) {
+        bench->analyzer.Answer("SENS:ORFS:TRIG:SOUR?", "EXT");
+        bench->analyzer.Answer("SENS:EORF:TRIG:SOUR?", "EXT");
+        EXPECT_EQ(Get(Select<Gsm>(*bench), &Gsm::get_TriggerSource), input);
+        EXPECT_EQ(Get(Select<Edge>(*bench), &Edge::get_TriggerSource), input);
+    }
 }
 
 // ---- Offset lists
@@ -307,13 +312,6 @@ TEST(OutputRFSpectrum, ReadsTheAnalyzersAnswers) {
     EXPECT_EQ(Get(Select<GsmAverage>(bench), &GsmAverage::get_SwitchingType), "MAXP");
     bench.analyzer.Answer("SENS:EORF:MOD:RPOW:AUTO? ", "1");
     EXPECT_TRUE(Get(Select<EdgeRefPower>(bench), &EdgeRefPower::get_ModulationAutoEnabled));
-
-    // One verdict, read as a number by the one measurement and as a word by the other
-    bench.analyzer.Answer("CALC:CLIM:FAIL?", "2");
-    EXPECT_FALSE(Get(Select<Edge>(bench), &Edge::get_LimitFail));
-    VARIANT_BOOL failed = kOn;
-    EXPECT_EQ(Select<Gsm>(bench)->get_LimitFail(&failed), kUnexpectedResponse);
-    EXPECT_EQ(failed, kOff);
 
     bench.analyzer.Answer("CALC:ORFS:MARK1:TRAC?", "SSM");
     bench.analyzer.Answer("CALC:EORF:MARK1:TRAC?", "SSM");

@@ -449,7 +449,8 @@ TEST_F(DriverTest, ErrorQueryReadsOneEntryOfTheInstrumentsQueue) {
     const Case cases[] = {
         {"-113,\"Undefined header\"", S_OK, -113, "Undefined header"},
         {"+0,\"No error\"", S_OK, 0, "No error"},
-        {"-221,\"Can't do; \"\"A\"\" is off\"", S_OK, -221, "Can't do; \"\"A\"\" is off"},
+        {"-221,\"Can't do; \"\"A\"\" is off\"", S_OK, -221, "Can't do; \"A\" is off"},
+        {"-1.13E+02,\"Header, or more\"", S_OK, -113, "Header, or more"},
         {"-350,\"Queue", S_OK, -350, "Queue"},
         {"7,\"\"", unexpected, 7, ""},
         {"7, \"A\"", unexpected, 7, ""},
@@ -472,9 +473,9 @@ TEST_F(DriverTest, ErrorQueryReadsOneEntryOfTheInstrumentsQueue) {
 TEST_F(DriverTest, SelfTestNeedsANumberToPass) {
     ASSERT_EQ(driver->Initialize(analyzer.Resource()), S_OK);
     const std::tuple<const char*, HRESULT, int32_t, std::string_view> cases[] = {
-        {"0", S_OK, 0, "Selftest passed"},
-        {"100000", S_OK, 100000, "Selftest failed"},
-        {"busy", HResult(0x80047059), 0, ""},
+        {"0", S_OK, 0, "Selftest passed"},          {"100000", S_OK, 100000, "Selftest failed"},
+        {"0.1E+01", S_OK, 1, "Selftest failed"},    {"+0.000E+00", S_OK, 0, "Selftest passed"},
+        {"1E+30", HResult(0x80047059), 0, ""},      {"busy", HResult(0x80047059), 0, ""},
         {"4294967296", HResult(0x80047059), 0, ""},
     };
     for (const auto& [reply, expected, number, text] : cases) {

@@ -177,11 +177,11 @@ TEST_F(InstrumentIO, TheStatusIsAskedForAfterCompleteTransfersWhenTheClientWants
 
 TEST_F(InstrumentIO, QueryDeviceExecutionAndCommandErrorsFailTheCall) {
     driver->flags.QueryInstrumentStatus = true;
-    for (const char* status : {"0", "1", "64", "193"}) {
+    for (const char* status : {"0", "1", "64", "193", "6.4E+01"}) {
         analyzer.Answer("*ESR?", status);
         EXPECT_EQ(io.InstrPrintf("A"), S_OK) << status;
     }
-    for (const char* status : {"32", "+4", "60"}) {
+    for (const char* status : {"32", "+4", "60", "3.2E+01"}) {
         analyzer.Answer("*ESR?", status);
         EXPECT_EQ(io.InstrPrintf("A"), kInstrumentStatus) << status;
         EXPECT_EQ(TakeErrorText(),

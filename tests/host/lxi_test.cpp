@@ -213,6 +213,12 @@ TEST(Lxi, ItemsAreRead) {
     EXPECT_EQ(
         Read(bench, trigger, &IMervonStateTrigger::get_Enabled, ":LXI:EVEN:INP:LAN:SET:ENAB? \"LAN2\"", "ON"),
         kUnexpected);
+    EXPECT_EQ(Read(bench, trigger, &IMervonStateTrigger::get_Filter, ":LXI:EVEN:INP:LAN:SET:FILT? \"LAN2\"",
+                   R"("5"" rack,""B""","")"),
+              R"(5" rack,"B",)");
+    EXPECT_EQ(Read(bench, trigger, &IMervonStateTrigger::get_StateLocation, ":LXI:EVEN:INP:LAN:LOC? \"LAN2\"",
+                   R"("D:\gain,high.state")"),
+              R"(D:\gain,high.state)");
     EXPECT_EQ(Read(bench, trigger, &IMervonStateTrigger::get_StateLocation, ":LXI:EVEN:INP:LAN:LOC? \"LAN2\"",
                    "\"D:\\A.state\""),
               "D:\\A.state");
@@ -276,9 +282,10 @@ TEST(Lxi, ClockIsRead) {
     };
     EXPECT_EQ(measured("0.5,10,0.25,11,0.75"), "");
     EXPECT_EQ(std::vector(times, times + 5), (std::vector<double>{0.5, 10, 0.25, 11, 0.75}));
-    EXPECT_EQ(measured("0.125,12"), "");
-    EXPECT_EQ(times[1], 12);
-    EXPECT_TRUE(std::isnan(times[2]));
+    EXPECT_EQ(measured("0.125,12"), kUnexpected);
+    EXPECT_EQ(measured("1,2,soon,4,5"),
+              "Mervon: IO error: The instrument's answer has \"soon\" in place of a number.");
+    EXPECT_EQ(times[1], 10);
     EXPECT_EQ(measured("1,2,3,4,5,6"), "The instrument's answer has 6 values, where at most 5 are expected");
 
     for (const auto& [state, expected] :

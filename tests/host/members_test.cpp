@@ -143,7 +143,7 @@ TEST(HostMembers, TitleIsThatOfSpectrumAnalysis) {
     EXPECT_EQ(bench.Sent(PutText(display, "one\n*RST")),
               "Mervon: Invalid value (one\n*RST) for method put_Text, parameter val.");
     bench.analyzer.Answer("DISP:ANN:TITL:DATA?", "\",Filter 3,right\"");
-    EXPECT_EQ(Get(display, &IMervonDisplay::get_Text), "Filter 3");
+    EXPECT_EQ(Get(display, &IMervonDisplay::get_Text), ",Filter 3,right");
 
     bench.analyzer.TakeReceived();
     bench.analyzer.Answer("INST:SEL?", "BASIC");

@@ -22,6 +22,9 @@ using Reals = std::vector<double>;
 using Numbers = std::vector<int32_t>;
 using States = std::vector<VARIANT_BOOL>;
 
+constexpr HRESULT kIoError = HResult(0x80044214);
+constexpr HRESULT kUnexpectedResponse = HResult(0x80047059);
+
 constexpr VARIANT_BOOL kOn = VARIANT_TRUE;
 constexpr VARIANT_BOOL kOff = VARIANT_FALSE;
 
@@ -185,19 +188,26 @@ TEST_F(Patterns, ListsReadWhatTheInstrumentSays) {
     Connect(kTrb);
     const auto lists = As<IPatternsLists>();
     analyzer.Answer(":ACP:OFFS1:LIST?", "1.5E+6,-2");
-    analyzer.Answer(":ACP:OFFS1:LIST:STAT?", "1,0,2,+1");
+    analyzer.Answer(":ACP:OFFS1:LIST:STAT?", "1,0,2,+1,+1.0E+01,0.1E+01,257,-1");
     analyzer.Answer("SENS:CHAN:CARR:LIST:PPR?", "YES,NO,yes");
     analyzer.AnswerInTurn("SENS:ORFS:LIST:MOD:APPL?", {"ABS,NONE,BOTH", "abs"});
     EXPECT_EQ(List<double>([&](auto list) { return lists->ReadReals(list); }), (Reals{1.5e6, -2}));
     EXPECT_EQ(List<VARIANT_BOOL>([&](auto list) { return lists->ReadStates(list); }),
-              (States{kOn, kOff, kOff, kOn}));
+              (States{kOn, kOff, kOff, kOn, kOff, kOn, kOff, kOff}));
     EXPECT_EQ(List<VARIANT_BOOL>([&](auto list) { return lists->ReadPresent(list); }),
               (States{kOn, kOff, kOff}));
     EXPECT_EQ(List<int32_t>([&](auto list) { return lists->ReadLimits(list); }), (Numbers{2, 0, 1}));
 
     SAFEARRAY* none = nullptr;
-    EXPECT_EQ(lists->ReadLimits(&none), HResult(0x80047059));
+    EXPECT_EQ(lists->ReadLimits(&none), kUnexpectedResponse);
     EXPECT_EQ(none, nullptr);
+    for (const char* reply : {"garbage", "1,1,junk,1,1", "-113,\"Undefined header\""}) {
+        analyzer.Answer(":ACP:OFFS1:LIST?", reply);
+        analyzer.Answer(":ACP:OFFS1:LIST:STAT?", reply);
+        EXPECT_EQ(lists->ReadReals(&none), kIoError) << reply;
+        EXPECT_EQ(lists->ReadStates(&none), kIoError) << reply;
+        EXPECT_EQ(none, nullptr);
+    }
 }
 
 TEST_F(Patterns, SimulatedLists) {
@@ -223,23 +233,32 @@ TEST_F(Patterns, ListsOfSingleValues) {
     EXPECT_EQ(lists->QueryTest(&a, &b), S_OK);
     EXPECT_EQ(a, MervonPatternsLimitAbsolute);
     EXPECT_EQ(b, MervonPatternsLimitBoth);
-    EXPECT_EQ(lists->QueryTest(&a, &b), HResult(0x80047059)) << "one value is missing";
-    EXPECT_EQ(lists->QueryTest(&a, &b), HResult(0x80047059)) << "small letters";
+    EXPECT_EQ(lists->QueryTest(&a, &b), kUnexpectedResponse) << "one value is missing";
+    EXPECT_EQ(lists->QueryTest(&a, &b), kUnexpectedResponse) << "small letters";
 
-    analyzer.AnswerInTurn("MCP:OFFS1:LIST:ABS?", {"-10,-20,-30", "-10", "1,2,3,4"});
-    double first = 7, second = 7;
-    EXPECT_EQ(lists->QueryLimit(&first, &second), S_OK);
-    EXPECT_EQ(second, -20);
-    EXPECT_EQ(lists->QueryLimit(&first, &second), S_OK);
-    EXPECT_EQ(second, 0);
-    EXPECT_EQ(lists->QueryLimit(&first, &second), E_FAIL);
-    EXPECT_EQ(first, 0);
+    const std::tuple<const char*, HRESULT, double, double> limits[] = {
+        {"-10,-20,-30", S_OK, -10, -20}, {"-10", kUnexpectedResponse, 0, 0}, {"", kUnexpectedResponse, 0, 0},
+        {"-10,junk", kIoError, 0, 0},    {"1,2,3,4", E_FAIL, 0, 0},
+    };
+    for (const auto& [reply, result, expectedA, expectedB] : limits) {
+        analyzer.Answer("MCP:OFFS1:LIST:ABS?", reply);
+        double first = 7, second = 7;
+        EXPECT_EQ(lists->QueryLimit(&first, &second), result) << reply;
+        EXPECT_EQ(std::pair(first, second), std::pair(expectedA, expectedB)) << reply;
+    }
 
-    analyzer.Answer("SEM:REG1:LIST:STAT?", "0,2");
-    VARIANT_BOOL on = kOn, off = kOff;
-    EXPECT_EQ(lists->QueryEnabled(&on, &off), S_OK);
-    EXPECT_EQ(on, kOff);
-    EXPECT_EQ(off, kOn);
+    const std::tuple<const char*, HRESULT, VARIANT_BOOL, VARIANT_BOOL> states[] = {
+        {"0,2", S_OK, kOff, kOn},
+        {"0.1E+01,5E-01", S_OK, kOn, kOff},
+        {"1", kUnexpectedResponse, 7, 7},
+        {"1,junk", kIoError, 7, 7},
+    };
+    for (const auto& [reply, result, expectedA, expectedB] : states) {
+        analyzer.Answer("SEM:REG1:LIST:STAT?", reply);
+        VARIANT_BOOL first = 7, second = 7;
+        EXPECT_EQ(lists->QueryEnabled(&first, &second), result) << reply;
+        EXPECT_EQ(std::pair(first, second), std::pair(expectedA, expectedB)) << reply;
+    }
 }
 
 // ---- Traces
@@ -364,8 +383,19 @@ TEST_F(Patterns, SettingsGoOutLetterByLetter) {
 TEST_F(Patterns, RepliesBecomeValues) {
     Connect(kTrb);
     const auto settings = As<IPatternsSettings>();
-    analyzer.AnswerInTurn(":DISP:EEVM:ANN:TITL:DATA?", {"\"A,B\"", "\",,Test\"", "\"\""});
-    for (const char* expected : {"A", "Test", ""}) {
+    const std::pair<const char*, const char*> titles[] = {
+        {R"("Site 7, sector B")", "Site 7, sector B"},
+        {R"("5"" cable")", R"(5" cable)"},
+        {R"("""A"",""B""","C")", R"("A","B")"},
+        {R"(",,Test" )", ",,Test"},
+        {R"("")", ""},
+        {R"("A,B)", "A,B"},
+        {R"(,,"A,B")", "A"},
+        {R"(5"" cable,B)", "5 cable"},
+        {"", ""},
+    };
+    for (const auto& [reply, expected] : titles) {
+        analyzer.Answer(":DISP:EEVM:ANN:TITL:DATA?", reply);
         Bstr title;
         EXPECT_EQ(settings->get_Title(title.Out()), S_OK);
         EXPECT_EQ(title.Utf8(), expected);
@@ -383,7 +413,7 @@ TEST_F(Patterns, RepliesBecomeValues) {
     MervonPatternsRateEnum rate{};
     EXPECT_EQ(settings->get_SymbolRate(&rate), S_OK);
     EXPECT_EQ(rate, MervonPatternsRate15000);
-    EXPECT_EQ(settings->get_SymbolRate(&rate), HResult(0x80047059));
+    EXPECT_EQ(settings->get_SymbolRate(&rate), kUnexpectedResponse);
 
     for (const auto& [reply, isAuto, isEnabled] :
          {std::tuple("AUTO", kOn, kOn), std::tuple("ON", kOff, kOn), std::tuple("OFF", kOff, kOff)}) {
@@ -399,8 +429,9 @@ TEST_F(Patterns, RepliesBecomeValues) {
 TEST_F(Patterns, ChannelKeepsWhatTheReplyLacks) {
     Connect(kHvk);
     const auto settings = As<IPatternsSettings>();
-    analyzer.AnswerInTurn(":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? 2",
-                          {"+15000,+3,QAM16", "7500", "1,2,QPSK"});
+    analyzer.AnswerInTurn(
+        ":SENSe:CDPower:SBOundary:LIST:BTS:CHANnel? 2",
+        {"+15000,+3,QAM16", "7500", "1,2,QPSK", "\"15000,1.2E+01,,QPSK\"", "7500,4294967298,QPSK"});
     MervonPatternsRateEnum rate = MervonPatternsRate19200000;
     MervonPatternsModulationEnum modulation{};
     int32_t code = 9;
@@ -410,8 +441,13 @@ TEST_F(Patterns, ChannelKeepsWhatTheReplyLacks) {
     EXPECT_EQ(settings->Channel(2, &rate, &code, &modulation), S_OK);
     EXPECT_EQ(std::tuple(rate, code, modulation),
               std::tuple(MervonPatternsRate7500, 0, MervonPatternsModulationQAM16));
-    EXPECT_EQ(settings->Channel(2, &rate, &code, &modulation), HResult(0x80047059));
+    EXPECT_EQ(settings->Channel(2, &rate, &code, &modulation), kUnexpectedResponse);
     EXPECT_EQ(rate, MervonPatternsRate7500);
+    EXPECT_EQ(settings->Channel(2, &rate, &code, &modulation), S_OK);
+    EXPECT_EQ(std::tuple(rate, code, modulation),
+              std::tuple(MervonPatternsRate15000, 12, MervonPatternsModulationQPSK));
+    EXPECT_EQ(settings->Channel(2, &rate, &code, &modulation), kUnexpectedResponse);
+    EXPECT_EQ(std::pair(rate, code), std::pair(MervonPatternsRate15000, 12));
 }
 
 TEST_F(Patterns, DeviceNumberFollowsTheDeviceAlsoAfterAnError) {

@@ -160,10 +160,9 @@ TEST_F(Session, ReadsListsAsTheWantedType) {
         EXPECT_EQ(list.Get().vt, VT_ARRAY | static_cast<VARTYPE>(type));
         return list;
     };
-    EXPECT_THAT(Values<double>(read(VISA_ELEMENT_R8, "1.5, +2E3,x\r")),
-                ElementsAre(1.5, 2000, testing::IsNan()));
-    EXPECT_THAT(Values<int32_t>(read(VISA_ELEMENT_I4, "-2.7,x,1E12")), ElementsAre(-2, 0, 2147483647));
-    EXPECT_THAT(Values<uint8_t>(read(VISA_ELEMENT_UI1, "1,0,1")), ElementsAre(1, 0, 1));
+    EXPECT_THAT(Values<double>(read(VISA_ELEMENT_R8, "1.5, +2E3 ,-1\r")), ElementsAre(1.5, 2000, -1));
+    EXPECT_THAT(Values<int32_t>(read(VISA_ELEMENT_I4, "-2.7,0.1E+02")), ElementsAre(-2, 10));
+    EXPECT_THAT(Values<uint8_t>(read(VISA_ELEMENT_UI1, "1,0,257,-255")), ElementsAre(1, 0, 255, 0));
     EXPECT_THAT(Texts(read(VISA_ELEMENT_BSTR, "YES, \"A,B\",")), ElementsAre("YES", " \"A", "B\"", ""));
     EXPECT_THAT(Values<double>(read(VISA_ELEMENT_R8, "")), ElementsAre());
 }
@@ -180,6 +179,26 @@ TEST_F(Session, ReadsNumbersOneByOneUnlessItFlushes) {
     Write("N?\n*OPC?");
     EXPECT_EQ(read(VARIANT_TRUE), 7);
     EXPECT_EQ(read(VARIANT_TRUE), 1);
+}
+
+TEST_F(Session, RefusesListsWithAnElementThatIsNotOfTheWantedType) {
+    const std::tuple<VisaElementType, const char*, const char*> cases[] = {
+        {VISA_ELEMENT_R8, "1.5,x", R"(has "x" in place of a number)"},
+        {VISA_ELEMENT_R8, "1,,3", R"(has "" in place of a number)"},
+        {VISA_ELEMENT_R8, "1;2", R"(has "1;2" in place of a number)"},
+        {VISA_ELEMENT_R4, "nan", R"(has "nan" in place of a number)"},
+        {VISA_ELEMENT_UI1, "1,ON", R"(has "ON" in place of a number)"},
+        {VISA_ELEMENT_I4, "1st", R"(has "1st" in place of a number)"},
+        {VISA_ELEMENT_I4, "1,9.91E+37", "9.91E+37 is too large for a whole number"},
+    };
+    for (const auto& [type, reply, reason] : cases) {
+        analyzer.Answer("LIST?", reply);
+        Write("LIST?");
+        Variant list;
+        EXPECT_EQ(formatted->ReadList(type, Bstr(",").Get(), list.Out()), E_FAIL) << reply;
+        EXPECT_THAT(TakeErrorText(), testing::EndsWith(reason));
+        EXPECT_EQ(list.Get().vt, VT_EMPTY);
+    }
 }
 
 TEST_F(Session, ReadsBlocksWholeWhateverTheyHold) {
@@ -236,10 +255,12 @@ TEST_F(Session, WritesBlocksBigEndianWithAnEndOfTheirOwn) {
 }
 
 TEST_F(Session, ReadsTheStatusByte) {
-    analyzer.Answer("*STB?", "+64");
-    int16_t status = 0;
-    EXPECT_EQ(session->ReadSTB(&status), S_OK);
-    EXPECT_EQ(status, 64);
+    for (const char* reply : {"+64", "6.4E+01"}) {
+        analyzer.Answer("*STB?", reply);
+        int16_t status = 0;
+        EXPECT_EQ(session->ReadSTB(&status), S_OK);
+        EXPECT_EQ(status, 64) << reply;
+    }
 }
 
 // ---- What goes wrong ends in a clear error, and the next query gets its own answer ------------------------

@@ -57,10 +57,6 @@ constexpr Exception kAll[] = {
     {ErrorInformation, "IMervonCalibration::@(Calibrate|put_Auto)",
      "They wait through WaitForOperationComplete, and an error names the member that found it."},
     {ErrorInformation, "IMervonPersonality::Select", "The personality reports why it cannot be selected."},
-
-    // ---- Faults that are still to be mended
-    {ReadsBack, "IMervonEdgeGSM?(Edge)OutputRFSpectrum::put_TriggerSource",
-     "ExternalRear is sent as EXT, which reads as ExternalFront.", "JWN"},
 };
 constinit const std::span<const Exception> kExceptions = kAll;
 

@@ -238,7 +238,7 @@ TEST(ModulationAccuracy, DisplaySettings) {
     EXPECT_EQ(bench.Sent(polar->put_Trace(MervonWCDMADisplayPolarTraceConstellationOnly)),
               "DISP:RHO:VIEW:WIND2:TRAC:POL CONS");
     bench.analyzer.Answer(":DISP:RHO:ANN:TITL:DATA?", "\"Uplink, carrier 2\"");
-    EXPECT_EQ(Get(display, &Display::get_Title), "Uplink");
+    EXPECT_EQ(Get(display, &Display::get_Title), "Uplink, carrier 2");
 }
 
 TEST(ModulationAccuracy, ScalesOfTheWindows) {

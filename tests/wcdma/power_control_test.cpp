@@ -128,6 +128,14 @@ TEST(PowerControl, ReadsTheAnalyzersAnswers) {
     EXPECT_EQ(Get(Select<PowerControl>(trb), &PowerControl::get_CaptureInterval), 2);
     trb.analyzer.Answer("DISPlay:PCONtrol:VIEW2:WINDow:TRACe:X:COUPle?", "1");
     EXPECT_TRUE(Get(Select<WindowX>(trb), &WindowX::get_ScaleAuto, MervonWCDMAPControlViewPhase));
+    trb.analyzer.Answer("DISPlay:PCONtrol:VIEW1:WINDow:TRACe:Y:COUPle?", "2");
+    EXPECT_FALSE(Get(Select<WindowY>(trb), &WindowY::get_ScaleAuto, MervonWCDMAPControlViewPower));
+
+    trb.Host<IMervonSystem>()->put_TimeoutMilliseconds(50);  // these two get no answer
+    VARIANT_BOOL x = kOn, y = kOn;
+    EXPECT_TRUE(FAILED(Select<WindowX>(trb)->get_ScaleAuto(MervonWCDMAPControlViewPower, &x)));
+    EXPECT_TRUE(FAILED(Select<WindowY>(trb)->get_ScaleAuto(MervonWCDMAPControlViewPhase, &y)));
+    EXPECT_EQ(std::pair(x, y), std::pair(kOff, kOff));
 
     hvk.analyzer.Answer("DISP:PCON:VIEW?", "PHAS");
     EXPECT_EQ(Get(Select<Display>(hvk), &Display::get_View), MervonWCDMADisplayViewPhase);

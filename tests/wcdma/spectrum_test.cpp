@@ -134,7 +134,7 @@ TEST(Waveform, ShowsTitleAndViews) {
     const auto display = Get(Select<Waveform>(bench), &Waveform::get_Display);
     EXPECT_EQ(bench.Sent(display->put_Title(Bstr("Sweep A").Get())), ":DISP:WAV:ANN:TITL:DATA \"Sweep A\"");
     bench.analyzer.Answer("DISP:WAV:ANN:TITL:DATA?", "\"a,b\"");
-    EXPECT_EQ(Get(display, &WaveformDisplay::get_Title), "a");
+    EXPECT_EQ(Get(display, &WaveformDisplay::get_Title), "a,b");
     bench.analyzer.TakeReceived();
     EXPECT_EQ(bench.Sent(display->put_View(MervonWCDMAWaveformViewIQWaveform)), "DISP:WAV:VIEW:SEL IQ");
     EXPECT_EQ(bench.Sent(display->put_ViewNSelect(2)), "DISP:WAV:VIEW:NSEL 2");

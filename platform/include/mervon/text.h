@@ -21,9 +21,15 @@ std::string NumberText(double value);
 /// The lowest digits of a number in hexadecimal form.
 std::string HexText(uint32_t value, int digits);
 
-/// Reads a leading number after blanks and an optional plus sign; what follows it is left in `rest`. Words
-/// such as "inf" and "nan" are not numbers.
-std::optional<double> ParseReal(std::string_view text, std::string_view* rest = nullptr);
+/// Reads a leading number after blanks and an optional plus sign. Words such as "inf" and "nan" are not
+/// numbers.
+std::optional<double> ParseReal(std::string_view text);
+/// The same where nothing but blanks may follow the number.
+std::optional<double> ParseRealAlone(std::string_view text);
+/// A whole number in a reply, which may be written as a real: "+1.9E+01" and "19.7" are 19. One that is too
+/// large reads as the largest there is.
+std::optional<int64_t> ParseWhole(std::string_view text);
+/// Leading digits with their sign, for texts that never hold a real: an option, a port, a block's length.
 /// Too many digits give the nearest number there is.
 std::optional<int64_t> ParseInteger(std::string_view text);
 
