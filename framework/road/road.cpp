@@ -86,7 +86,12 @@ void StoreSimulatedValue(Call& call) {
         case Type::Bool:
         case Type::Short: entry.SetValue<int32_t>(call.Raw(i).boolean); break;
         case Type::Double: entry.SetValue(call.In<double>(i)); break;
-        case Type::String: entry.SetValue(std::u16string(ClientText(call.Raw(i).text))); break;
+        case Type::String:
+            if (const BSTR text = call.Raw(i).text)
+                entry.SetValue(std::u16string(ClientText(text)));
+            else
+                entry.SetValue(nullptr);
+            break;
         default: entry.SetValue(call.In<int32_t>(i)); break;
     }
 }
@@ -100,7 +105,7 @@ void LoadSimulatedValue(Call& call) {
         call.Answer(i, {{}, *real});
     } else if (const std::u16string* text = entry.GetValue<std::u16string>()) {
         call.Out<BSTR>(i) = Bstr(*text).Detach();
-    } else {
+    } else if (!entry.GetValue<std::nullptr_t>()) {
         call.AnswerSimulated();
     }
 }

@@ -14,7 +14,8 @@ namespace mervon {
 /// One cached property value. While simulating, what a setter stored is what the getter returns.
 class CCacheEntry {
 public:
-    using Value = std::variant<int32_t, double, std::u16string>;
+    /// A text that was set to null is not an empty one.
+    using Value = std::variant<int32_t, double, std::u16string, std::nullptr_t>;
 
     explicit CCacheEntry(const std::atomic<uint32_t>& period) : period_(period) {}
 

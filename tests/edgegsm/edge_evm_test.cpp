@@ -170,6 +170,17 @@ TEST(EdgeEVM, ATitleEndsAtANul) {
     EXPECT_EQ(Get(display, &Display::get_Title), "Site 7");
 }
 
+TEST(EdgeEVM, ASimulatedTitleThatIsNullStaysNull) {
+    Bench bench(kTrb, kSimulated);
+    const auto display = bench.Select<Display>("EdgeGSM");
+    Bstr title;
+    EXPECT_EQ(display->get_Title(title.Out()), S_OK);
+    EXPECT_NE(title.Get(), nullptr);
+    EXPECT_EQ(display->put_Title(nullptr), S_OK);
+    EXPECT_EQ(display->get_Title(title.Out()), S_OK);
+    EXPECT_EQ(title.Get(), nullptr);
+}
+
 TEST(EdgeEVM, ReadsTheAnalyzersAnswers) {
     Bench bench(kTrb);
     const auto evm = bench.Select<Evm>("EdgeGSM");
