@@ -2,6 +2,7 @@
 
 #include "capi/session.h"
 #include "framework/hosting/interruption.h"
+#include "host/clearings.h"
 #include "mervon/host.h"
 #include "platform/ivi/ivi_session.h"
 
@@ -81,6 +82,11 @@ ViStatus RunWithoutSession(const Target& target, Work work) {
     return FAILED(hr) ? MapStatus(kHost, VI_NULL, hr) : RunOn(driver, VI_NULL, target, work);
 }
 
+uint32_t TimesCleared(const CSession& session, const IID& source) {
+    const auto clearings = session.driver.As<IClearings>();
+    return clearings ? clearings->TimesCleared(source) : 0;
+}
+
 /// Keeps what the member gives.
 struct KeptText {
     std::optional<std::string>& kept;
@@ -115,27 +121,17 @@ ViStatus CallOnce(ViSession handle, const IID& iid, NextText next, ViInt32 buffe
         ViStatus status = GetSession(handle, session);
         if (status != VI_SUCCESS) return status;
         const std::lock_guard lock(session->untakenLock);
-        std::optional<std::string>& text = session->untaken[iid];
+        auto& [text, timesCleared] = session->untaken[iid];
+        if (timesCleared != TimesCleared(*session.Get(), iid)) text.reset();
         if (!text) {
             KeptText kept{text};
             status = CallOn(handle, {kHost, iid}, next, kept);
             if (!text) return status;
+            timesCleared = TimesCleared(*session.Get(), iid);
         }
         const ViStatus copied = CopyText(text->c_str(), bufferSize, buffer);
         if (copied == VI_SUCCESS || text->empty()) text.reset();
         return status != VI_SUCCESS ? status : copied;
-    });
-}
-
-ViStatus CallAndDiscard(ViSession handle, const IID& iid, HRESULT (IUnknown::*clear)()) {
-    return GuardedCall(handle, [&] {
-        ComPtr<CSession> session;
-        ViStatus status = GetSession(handle, session);
-        if (status != VI_SUCCESS) return status;
-        const std::lock_guard lock(session->untakenLock);
-        status = CallOn(handle, {kHost, iid}, clear);
-        if (status >= VI_SUCCESS) session->untaken.erase(iid);
-        return status;
     });
 }
 

@@ -160,17 +160,10 @@ using NextText = HRESULT (IUnknown::*)(BSTR*);
 ViStatus CallOnce(ViSession session, const IID& iid, NextText next, ViInt32 bufferSize, ViChar* buffer);
 
 /// The text stays with the session until a buffer takes all of it, so that asking for its size loses nothing.
+/// It goes when any client of the driver clears what it came from.
 template <class Interface>
 ViStatus CallOnce(ViSession session, HRESULT (Interface::*next)(BSTR*), ViInt32 bufferSize, ViChar* buffer) {
     return CallOnce(session, Interface::Iid, static_cast<NextText>(next), bufferSize, buffer);
-}
-
-ViStatus CallAndDiscard(ViSession session, const IID& iid, HRESULT (IUnknown::*clear)());
-
-/// For a member that clears what these texts come from: one that the session keeps goes with the others.
-template <class Interface>
-ViStatus CallAndDiscard(ViSession session, HRESULT (Interface::*clear)()) {
-    return CallAndDiscard(session, Interface::Iid, static_cast<HRESULT (IUnknown::*)()>(clear));
 }
 
 }  // namespace mervon::capi

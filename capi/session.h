@@ -38,9 +38,13 @@ public:
         const bool isAlone_;
     };
 
+    struct UntakenText {
+        std::optional<std::string> text;
+        uint32_t timesCleared = 0;  ///< of its source, when it came
+    };
     /// Texts that a member gives only once, by the member's interface, until a caller's buffer takes all of
     /// one.
-    std::map<GUID, std::optional<std::string>> untaken;
+    std::map<GUID, UntakenText> untaken;
     std::mutex untakenLock;
 
 private:

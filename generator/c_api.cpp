@@ -39,8 +39,6 @@ public:
             function_.call = "CallOnce(Vi, " + member;
         else if (signature.accessor->clearFirst)
             function_.call = "CallAbort(Vi, " + OwnerName(module_) + ", " + member;
-        else if (signature.accessor->discards)
-            function_.call = "CallAndDiscard(Vi, " + member;
         else if (named)
             function_.call = "GetItemName(Vi, " + OwnerName(module_) + ", " + member;
         else if (!itemGetter.empty())

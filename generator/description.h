@@ -98,8 +98,7 @@ struct Accessor {
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, quoted = false, noPoll = false, clearFirst = false,
-         noSimulation = false, selects = false, once = false, discards = false, sessionless = false,
-         optional = false;
+         noSimulation = false, selects = false, once = false, sessionless = false, optional = false;
 };
 
 struct Member {

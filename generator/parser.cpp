@@ -451,7 +451,6 @@ private:
             {"nosim", [](Accessor& a) { a.noSimulation = true; }},
             {"selects", [](Accessor& a) { a.selects = true; }},
             {"once", [](Accessor& a) { a.once = true; }},
-            {"discards", [](Accessor& a) { a.discards = true; }},
             {"sessionless", [](Accessor& a) { a.sessionless = true; }},
             {"optional", [](Accessor& a) { a.optional = true; }},
             {"open", [](Accessor& a) { a.connected = false; }},

@@ -153,6 +153,12 @@ HRESULT WriteBySource(Call& call, const SourceTexts& given) {
 
 // ---- Event log, clock and trigger
 
+HRESULT ClearEventLog(Call& call) {
+    const HRESULT hr = SendCommand(call);
+    if (SUCCEEDED(hr)) static_cast<Mervon&>(call.Root()).NoteEventLogCleared();
+    return hr;
+}
+
 HRESULT QuerySystemTime(Call& call, const ClockQueries& given) {
     double &seconds = call.Out<double>(0), &fraction = call.Out<double>(1);
     if (call.Simulating()) {

@@ -45,6 +45,8 @@ HRESULT WriteBySource(Call& call, const SourceTexts& given);
 
 // ---- Event log, clock and trigger
 
+HRESULT ClearEventLog(Call& call);
+
 struct ClockQueries {
     std::string_view seconds;
     std::string_view fraction;

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <atomic>
+
 #include "framework/hosting/personality_host.h"
 #include "framework/hosting/selection.h"
 #include "framework/road/bodies.h"
+#include "host/clearings.h"
 #include "mervon/host.h"
 #include "mervon/visa.h"
 
@@ -17,6 +20,7 @@ public:
     HRESULT Close() override;
     /// Whether the instrument has what the LXI members need.
     bool LxiOptionPresent() const { return lxiOptionPresent_; }
+    void NoteEventLogCleared() { ++eventLogClearings_; }
     /// Waits as a client would do it, so that the trace and errors show the wait.
     HRESULT WaitAsClient(int32_t maxTimeMilliseconds);
 
@@ -46,6 +50,7 @@ public:
     HRESULT GetInstrPersonalityNames(SAFEARRAY** names);
 
 protected:
+    IUnknown* FindOwnInterface(const IID& iid) override;
     void OnReset() override { saSelection_.End(); }
     HRESULT CheckInstrumentOptions() override;
     HRESULT GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) override;
@@ -54,6 +59,12 @@ protected:
     int32_t GetSelfTestTimeout() const override { return 60000; }
 
 private:
+    class Clearings final : public Facet<IClearings> {
+    public:
+        using Facet::Facet;
+        uint32_t TimesCleared(const IID& source) override;
+    };
+
     /// The driver as its clients see it: a call through it is traced and reported as a member of its own.
     template <class Interface>
     ComPtr<Interface> AsClient() {
@@ -71,6 +82,8 @@ private:
     IUnknown* saPersonality_ = nullptr;
     Selection saSelection_{*this};
     bool lxiOptionPresent_ = false;
+    std::atomic<uint32_t> eventLogClearings_ = 0;
+    Clearings clearings_{*this};
 };
 
 }  // namespace mervon

@@ -46,6 +46,16 @@ HRESULT Mervon::GetRepCapNames(const ItemClassRecord& itemClass, std::vector<Ite
     return S_OK;
 }
 
+// ---- For the C interface
+
+IUnknown* Mervon::FindOwnInterface(const IID& iid) {
+    return iid == IClearings::Iid ? &clearings_ : CPersonalityHost::FindOwnInterface(iid);
+}
+
+uint32_t Mervon::Clearings::TimesCleared(const IID& source) {
+    return source == IIviLxiSyncEventLog::Iid ? static_cast<Mervon&>(node_).eventLogClearings_.load() : 0;
+}
+
 // ---- Personalities
 
 HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {

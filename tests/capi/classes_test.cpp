@@ -125,12 +125,20 @@ TEST_F(CLxi, AskingForALogEntrysSizeLosesNothing) {
 }
 
 TEST_F(CLxi, ClearingTheLogDropsTheEntryWhoseSizeWasAsked) {
-    const auto nextAfterClearing = [&](const char* eventStatus) {
+    ViSession other = VI_NULL;
+    ASSERT_EQ(Mvr_AttachToExistingCOMSession(bench.host.Get(), &other), VI_SUCCESS);
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"this session", [&] { Mvr_IviLxiSync_ClearEventLog(vi); }},
+        {"another session", [&] { Mvr_IviLxiSync_ClearEventLog(other); }},
+        {"IIviLxiSyncEventLog", [&] { bench.Host<IIviLxiSyncEventLog>()->Clear(); }},
+        {"IMervonEventLog", [&] { bench.Host<IMervonEventLog>()->Clear(); }},
+    };
+    const auto nextAfter = [&](const std::function<void()>& clear, const char* eventStatus) {
         bench.analyzer.Answer("*ESR?", "0");
         bench.analyzer.Answer("LXI:EVEN:LOG?", "old");
         EXPECT_EQ(Mvr_IviLxiSync_GetNextEventLogEntry(vi, 0, nullptr), 4);
         bench.analyzer.Answer("*ESR?", eventStatus);
-        Mvr_IviLxiSync_ClearEventLog(vi);
+        clear();
         bench.analyzer.Answer("*ESR?", "0");
         bench.analyzer.Answer("LXI:EVEN:LOG?", "new");
         char text[10] = "";
@@ -138,8 +146,12 @@ TEST_F(CLxi, ClearingTheLogDropsTheEntryWhoseSizeWasAsked) {
         return std::string(text);
     };
     Mvr_SetAttributeViBoolean(vi, "", MVR_ATTR_QUERY_INSTRUMENT_STATUS, VI_TRUE);
-    EXPECT_EQ(nextAfterClearing("0"), "new");
-    EXPECT_EQ(nextAfterClearing("32"), "old") << "the analyzer has refused to clear";
+    for (const auto& [way, clear] : ways) {
+        SCOPED_TRACE(way);
+        EXPECT_EQ(nextAfter(clear, "0"), "new");
+        EXPECT_EQ(nextAfter(clear, "32"), "old") << "the analyzer has refused to clear";
+    }
+    EXPECT_EQ(Mvr_close(other), VI_SUCCESS);
 }
 
 }  // namespace
