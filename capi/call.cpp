@@ -22,15 +22,22 @@ std::optional<std::string> FirstName(ViConstString selector) {
     return std::string(text.substr(start, text.find(':', start) - start));
 }
 
-/// The personality for a member that ends a read on another thread; null where a selection can go first. It
-/// cannot while other functions are under way: they keep the host busy for as long as the read lasts, and the
-/// instrument may not finish a selection before its measurement. The member then selects for itself.
-ComPtr<IUnknown> GetPastRead(const CSession& session, const CSession::Visit& visit, BSTR name) {
+HRESULT Select(const CSession& session, BSTR name, ComPtr<IUnknown>& personality) {
+    ComPtr<IMervonPersonality> personalities;
+    const HRESULT hr = session.driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
+    return FAILED(hr) ? hr : personalities->Select(name, personality.Out());
+}
+
+/// The personality for a member that ends a read on another thread. No selection can go first while other
+/// functions are under way: they keep the host busy for as long as the read lasts, and the instrument may not
+/// finish a selection before its measurement. The member then selects for itself.
+HRESULT GetPastRead(const CSession& session, const CSession::Visit& visit, BSTR name,
+                    ComPtr<IUnknown>& personality) {
     const auto host = session.driver.As<IInterruption>();
-    ComPtr<IUnknown> personality;
     if (host && !visit.IsAlone()) host->get_Personality(name, personality.Out());
-    if (host && !personality) host->EndWaiting();  // the program may be reading through COM
-    return personality;
+    if (personality) return S_OK;
+    const auto select = [&] { return Select(session, name, personality); };
+    return host ? host->Overtake(select) : select();  // the program may be reading through COM
 }
 
 /// The object whose interfaces have the members: the driver itself, or the personality, which is selected
@@ -42,10 +49,8 @@ HRESULT GetOwner(const CSession& session, const CSession::Visit& visit, const Ta
         return S_OK;
     }
     const Bstr name(std::string_view(target.owner.personality));
-    if (target.endsRead && (owner = GetPastRead(session, visit, name.Get()))) return S_OK;
-    ComPtr<IMervonPersonality> personalities;
-    const HRESULT hr = session.driver->QueryInterface(IMervonPersonality::Iid, personalities.OutVoid());
-    return FAILED(hr) ? hr : personalities->Select(name.Get(), owner.Out());
+    return target.endsRead ? GetPastRead(session, visit, name.Get(), owner)
+                           : Select(session, name.Get(), owner);
 }
 
 ViStatus RunOn(const ComPtr<IUnknown>& owner, ViSession session, const Target& target, Work work) {

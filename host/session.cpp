@@ -79,7 +79,7 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     }
     if (isSA) {
         saPersonality_ = selected.Get();
-        saSelection_.Begin();
+        saSelection_.Begin(flags.Simulate);
     }
     *personality = selected.Detach();
     return hr;

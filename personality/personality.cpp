@@ -73,8 +73,9 @@ HRESULT CPersonality::SelectPersonality() {
     if (!installed_) return Errors().ReportError(Message::PersonalityNotInstalled);
     const Preparation preparation(*this);
     selection_.End();
-    const HRESULT hr = flags.Simulate ? S_OK : SetMode();
-    if (SUCCEEDED(hr)) selection_.Begin();
+    const bool simulated = flags.Simulate;
+    const HRESULT hr = simulated ? S_OK : SetMode();
+    if (SUCCEEDED(hr)) selection_.Begin(simulated);
     return hr;
 }
 

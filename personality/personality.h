@@ -42,6 +42,7 @@ public:
 
     // ---- What the members need of the host
     bool IsSelected() override { return preparing_ || selection_.Holds(); }
+    bool MaySend() override { return preparing_ || selection_.HasSetMode(); }
     HRESULT Select() override;
     CTracer& Tracer() override { return tracer_; }
     void AddCoercionRecord(std::string_view record);

@@ -15,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using CommandsByMode = std::map<std::string, std::map<std::string, int>>;
 
 const std::string kEdgeMode = "INST:SEL EDGEGSM", kEdgeCommand = "SENS:EEVM:AVER:COUN 7";
 const std::string kWcdmaMode = "INST:SEL?\nINST:SEL WCDMA", kWcdmaCommand = "SENS:RHO:AVER:COUN 7";
@@ -53,6 +54,15 @@ protected:
     void SetFlag(HRESULT (IIviDriverOperation::*put)(VARIANT_BOOL), VARIANT_BOOL on) {
         EXPECT_EQ((bench.Host<IIviDriverOperation>().Get()->*put)(on), S_OK);
         bench.analyzer.TakeReceived();
+    }
+    CommandsByMode TakeCommandsByMode() {
+        CommandsByMode commands;
+        std::string mode = "INST:SEL WCDMA";
+        for (const std::string& message : bench.analyzer.TakeReceived()) {
+            if (message.starts_with("INST:SEL ")) mode = message;
+            if (message.ends_with("COUN 7")) ++commands[mode][message];
+        }
+        return commands;
     }
 
     Imitation& sa = InstallImitation(SA_PERSONALITY);
@@ -146,14 +156,28 @@ TEST_F(Selection, AndSendingAreOneExchange) {
             repeat([&] { return SetEdgeFromC(); }), repeat([&] { return SetWcdmaFromC(); }),
             repeat([&] { return bench.Host<IIviDriverUtility>()->Reset(); })};
     }
-    std::map<std::string, std::map<std::string, int>> commandsByMode;
-    std::string mode = "INST:SEL WCDMA";
-    for (const std::string& message : bench.analyzer.TakeReceived()) {
-        if (message.starts_with("INST:SEL ")) mode = message;
-        if (message.ends_with("COUN 7")) ++commandsByMode[mode][message];
+    EXPECT_EQ(TakeCommandsByMode(), (CommandsByMode{{kEdgeMode, {{kEdgeCommand, 600}}},
+                                                    {"INST:SEL WCDMA", {{kWcdmaCommand, 600}}}}));
+}
+
+TEST_F(Selection, ThatIsOnlySimulatedLetsNoCommandOut) {
+    const auto operation = bench.Host<IIviDriverOperation>();
+    const auto repeat = [](auto set) {
+        return std::jthread([set](std::stop_token stop) {
+            while (!stop.stop_requested()) set();
+        });
+    };
+    {
+        const std::jthread threads[] = {repeat([&] { edge->put_Count(7); }),
+                                        repeat([&] { wcdma->put_Count(7); })};
+        for (int i = 0; i < 1000; ++i) {
+            EXPECT_EQ(operation->put_Simulate(i % 2 ? kOff : kOn), S_OK);
+            std::this_thread::sleep_for(200us);
+        }
     }
-    EXPECT_EQ(commandsByMode, (decltype(commandsByMode){{kEdgeMode, {{kEdgeCommand, 600}}},
-                                                        {"INST:SEL WCDMA", {{kWcdmaCommand, 600}}}}));
+    CommandsByMode sent = TakeCommandsByMode();
+    EXPECT_EQ(sent[kEdgeMode][kWcdmaCommand], 0);
+    EXPECT_EQ(sent["INST:SEL WCDMA"][kEdgeCommand], 0);
 }
 
 TEST_F(Selection, LetsAbortThrough) {
@@ -206,6 +230,36 @@ TEST_F(Selection, LetsAbortThrough) {
         other.wait();
         EXPECT_THAT(bench.analyzer.TakeReceived(), testing::Contains("ABOR"));
     }
+}
+
+TEST_F(Selection, LetsAbortPastReadsThatKeepComing) {
+    const auto edgeTraces = edge.As<IMervonEdgeGSMEdgeEVMTraces>();
+    const auto wcdmaTraces = wcdma.As<IMervonWCDMAModulationAccuracyTraces>();
+    const auto edgeTrace = Get(edgeTraces, &IMervonEdgeGSMEdgeEVMTraces::get_Item, Bstr("EVMError").Get());
+    const auto wcdmaTrace =
+        Get(wcdmaTraces, &IMervonWCDMAModulationAccuracyTraces::get_Item, Bstr("EVM").Get());
+    const auto keepReading = [](auto trace) {
+        return std::jthread([trace](std::stop_token stop) {
+            SAFEARRAY* none = nullptr;
+            while (!stop.stop_requested()) trace->Read(-1, &none);
+        });
+    };
+    std::jthread readers[] = {keepReading(edgeTrace), keepReading(wcdmaTrace)};
+
+    const std::function<int32_t()> aborts[] = {[&] { return edgeTraces->Abort(); },
+                                               [&] { return Mvr_WCDMA_ModulationAccuracyTracesAbort(vi); }};
+    std::vector<std::future<int32_t>> aborters;
+    for (const auto& abort : aborts) {
+        std::this_thread::sleep_for(50ms);
+        aborters.push_back(std::async(std::launch::async, abort));
+        EXPECT_EQ(aborters.back().wait_for(10s), std::future_status::ready) << "Abort waits for a read";
+    }
+    EXPECT_EQ(std::ranges::count(bench.analyzer.Received(), "ABOR"), 2);
+
+    for (std::jthread& reader : readers) reader.request_stop();
+    bench.analyzer.AnswerOthers([](const std::string&) { return HangUp(); });
+    bench.analyzer.HangUpAll();
+    for (auto& aborter : aborters) EXPECT_EQ(aborter.get(), 0);
 }
 
 TEST_F(Selection, ComesBeforeAbortFromCAsBeforeAnyFunction) {

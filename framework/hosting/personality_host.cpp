@@ -5,9 +5,11 @@
 
 #include "framework/driver/configuration.h"
 #include "framework/hosting/personality_protocol.h"
+#include "framework/road/road.h"
 #include "framework/tables/deliverable.h"
 #include "framework/trace/tracer.h"
 #include "framework/transport/visa_provider.h"
+#include "platform/visa/right_of_way.h"
 
 namespace mervon {
 
@@ -96,8 +98,13 @@ HRESULT CPersonalityHost::Interruption::get_Personality(BSTR name, IUnknown** pe
     });
 }
 
-HRESULT CPersonalityHost::Interruption::EndWaiting() {
-    return node_.GetSimulate() ? S_OK : node_.Root().Provider().DoDeviceClear();
+HRESULT CPersonalityHost::Interruption::Overtake(const std::function<HRESULT()>& step) {
+    if (node_.GetSimulate()) return step();
+    CVisaComIOProvider& io = node_.Root().Provider();
+    io.DoDeviceClear();
+    const auto lock = LockPastReads(node_);
+    const RightOfWay first(io.Session());
+    return step();
 }
 
 HRESULT CPersonalityHost::DiscoverPersonalities() {

@@ -75,7 +75,7 @@ private:
     public:
         using Facet::Facet;
         HRESULT get_Personality(BSTR name, IUnknown** personality) override;
-        HRESULT EndWaiting() override;
+        HRESULT Overtake(const std::function<HRESULT()>& step) override;
     };
 
     HRESULT DiscoverPersonalities();

@@ -14,11 +14,10 @@ class Selection {
 public:
     explicit Selection(CObjectModelRootNodeBase& root) : root_(root) {}
 
-    void Begin() { madeIn_ = root_.flags.Simulate ? kSimulation : root_.Provider().HangUps(); }
+    void Begin(bool simulated) { madeIn_ = simulated ? kSimulation : root_.Provider().HangUps(); }
     void End() { madeIn_ = kNever; }
-    bool Holds() const {
-        return root_.flags.Simulate ? madeIn_ != kNever : madeIn_ == root_.Provider().HangUps();
-    }
+    bool Holds() const { return root_.flags.Simulate ? madeIn_ != kNever : HasSetMode(); }
+    bool HasSetMode() const { return madeIn_ == root_.Provider().HangUps(); }
 
 private:
     static constexpr int64_t kNever = -1, kSimulation = -2;

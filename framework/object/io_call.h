@@ -56,7 +56,7 @@ HRESULT Transfer(CObjectModelNode& node, std::string_view method, int32_t timeou
                  const Step& step, const Records&... records) {
     const auto run = [&](CDriverIOProvider& io) {
         const ExchangeLock exchange(io.Session());
-        if (const HRESULT hr = node.MakePersonalityActive(); FAILED(hr)) return hr;
+        if (const HRESULT hr = node.EnterMode(); FAILED(hr)) return hr;
         return io.Run(node.Errors(), timeout, poll, [&] { return step(io); });
     };
     return Traced(node, method, run, records...);

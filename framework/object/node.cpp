@@ -80,6 +80,12 @@ HRESULT CObjectModelNode::MakePersonalityActive() {
                          : Errors().ReportError(Message::PersonalityNotActive);
 }
 
+HRESULT CObjectModelNode::EnterMode() {
+    if (Root().MaySend()) return S_OK;
+    const HRESULT hr = MakePersonalityActive();
+    return FAILED(hr) || Root().MaySend() ? hr : Errors().ReportError(Message::PersonalityNotActive);
+}
+
 bool CObjectModelNode::GetSimulate() {
     return Root().flags.Simulate;
 }

@@ -61,6 +61,8 @@ public:
     bool IsPersonalityActive();
     /// Has the host select the personality unless it is active, and reports a failure.
     HRESULT MakePersonalityActive();
+    /// The same before a transfer, which fails where another thread has just switched simulation on.
+    HRESULT EnterMode();
     bool GetSimulate();
     std::string GetInstrumentModel();
     /// The family of the connected model; 0 before Initialize and for a model that is not in the table.

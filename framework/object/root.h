@@ -82,6 +82,8 @@ public:
     /// A personality answers whether the host has selected it, and asks the host to.
     virtual bool IsSelected() { return true; }
     virtual HRESULT Select() { return S_OK; }
+    /// Not a personality whose selection was only simulated.
+    virtual bool MaySend() { return true; }
 
     // ---- Numbers that go into commands, such as active markers: 1 until a client sets them and after every
     // reset.

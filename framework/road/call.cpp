@@ -7,6 +7,8 @@
 
 #include "framework/support/format.h"
 #include "framework/support/reply.h"
+#include "framework/transport/visa_provider.h"
+#include "platform/visa/right_of_way.h"
 
 namespace mervon {
 
@@ -195,11 +197,13 @@ int32_t Call::Timeout() const {
 
 HRESULT Call::Send() const {
     if (member.ownCommand) return Send(command_);
+    const RightOfWay first(member.clearsFirst ? Root().Provider().Session() : nullptr);
     if (member.clearsFirst) IO().DeviceClear();
     return member.polls ? IO().InstrPrintCommand(Timeout()) : IO().InstrPrintCommandNoPoll(Timeout());
 }
 
 HRESULT Call::Send(std::string_view text) const {
+    const RightOfWay first(member.clearsFirst ? Root().Provider().Session() : nullptr);
     if (member.clearsFirst) IO().DeviceClear();
     return member.polls ? IO().InstrPrint(text, Timeout()) : IO().InstrPrintNoPoll(text, Timeout());
 }

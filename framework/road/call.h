@@ -28,7 +28,11 @@ struct Refused {
 class Call {
 public:
     Call(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments)
-        : node(node), member(member), arguments_(arguments), family_(node.CurrentFamily()) {}
+        : node(node),
+          member(member),
+          arguments_(arguments),
+          family_(node.CurrentFamily()),
+          simulating_(node.GetSimulate()) {}
 
     CObjectModelNode& node;
     const MemberRecord& member;
@@ -36,8 +40,8 @@ public:
     CObjectModelRootNodeBase& Root() const { return node.Root(); }
     CDriverIOManager& IO() const { return node.IO(); }
     CErrorManager& Errors() const { return node.Errors(); }
-    bool Simulating() const { return node.GetSimulate(); }
-    /// As it was when the call began: another thread may close the driver meanwhile.
+    // As they were when the call began: another thread may switch simulation or close the driver meanwhile.
+    bool Simulating() const { return simulating_; }
     Families Family() const { return family_; }
 
     /// For members of items: the one that is called.
@@ -108,6 +112,7 @@ private:
 
     const Argument* arguments_;
     const Families family_;
+    const bool simulating_;
     std::string command_;
 };
 

@@ -11,19 +11,15 @@
 
 namespace mervon {
 
-namespace {
-
-/// A member that is to end a read does not queue behind another that waits for that read.
-std::unique_lock<std::recursive_timed_mutex> LockObject(CObjectModelNode& node, const MemberRecord& member) {
+std::unique_lock<std::recursive_timed_mutex> LockPastReads(CObjectModelNode& node) {
     constexpr std::chrono::milliseconds kPatience(100);
     std::unique_lock lock(node.ObjectLock(), std::defer_lock);
-    if (member.clearsFirst && !node.GetSimulate()) {
-        if (lock.try_lock_until(std::chrono::system_clock::now() + kPatience)) return lock;
-        node.Root().Provider().DoDeviceClear();
-    }
-    lock.lock();
+    while (!lock.try_lock_until(std::chrono::system_clock::now() + kPatience))
+        if (!node.GetSimulate()) node.Root().Provider().DoDeviceClear();
     return lock;
 }
+
+namespace {
 
 HRESULT CheckConnection(Call& call) {
     if (!call.member.needsConnection) return S_OK;
@@ -134,7 +130,7 @@ private:
 
 HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept
     try {
-    const auto lock = LockObject(node, member);
+    const auto lock = member.clearsFirst ? LockPastReads(node) : std::unique_lock(node.ObjectLock());
     const CallContextScope context(node.Root(), member.name, member.interface->name, node.ClassName());
     const ErrorIidScope errorIid(node.Errors(), member.interface->iid);
     Call call(node, member, arguments);

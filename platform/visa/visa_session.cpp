@@ -1,5 +1,7 @@
 #include "platform/visa/visa_session.h"
 
+#include <chrono>
+
 #include "mervon/owned.h"
 #include "mervon/text.h"
 #include "platform/visa/reply_reader.h"
@@ -67,10 +69,29 @@ HRESULT SocketSession::Close() {
 
 HRESULT SocketSession::LockExchange() {
     exchange_.lock();
+    for (int ahead; locks_ == 0 && (ahead = seizers_) > 0;) {
+        exchange_.unlock();
+        seizers_.wait(ahead);
+        exchange_.lock();
+    }
+    ++locks_;
+    return S_OK;
+}
+
+/// A holder that was between two transfers, or that goes on with another, has to be woken again.
+HRESULT SocketSession::SeizeExchange() {
+    constexpr std::chrono::milliseconds kPatience(100);
+    ++seizers_;
+    do channel_.Interrupt();
+    while (!exchange_.try_lock_until(std::chrono::system_clock::now() + kPatience));
+    --seizers_;
+    seizers_.notify_all();
+    ++locks_;
     return S_OK;
 }
 
 HRESULT SocketSession::UnlockExchange() {
+    --locks_;
     exchange_.unlock();
     return S_OK;
 }

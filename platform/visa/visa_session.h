@@ -8,11 +8,13 @@
 #include "mervon/object.h"
 #include "mervon/visa.h"
 #include "platform/visa/message_channel.h"
+#include "platform/visa/right_of_way.h"
 
 namespace mervon {
 
 /// The instrument session over a TCP socket.
-class SocketSession final : public ComObject<IMessage, IVisaSession, IReconnecting, IChannelOwner> {
+class SocketSession final
+    : public ComObject<IMessage, IVisaSession, IReconnecting, IRightOfWay, IChannelOwner> {
 public:
     SocketSession(std::string host, std::string port, int connectTimeout)
         : channel_(std::move(host), std::move(port), connectTimeout) {}
@@ -23,6 +25,7 @@ public:
     HRESULT get_ResourceClass(BSTR* name) override;
     HRESULT Close() override;
     HRESULT LockExchange() override;
+    HRESULT SeizeExchange() override;
     HRESULT UnlockExchange() override;
 
     HRESULT Read(int32_t count, SAFEARRAY** bytes) override;
@@ -49,7 +52,9 @@ private:
     void Interrupt();
     void Settle();
 
-    std::recursive_mutex exchange_;
+    std::recursive_timed_mutex exchange_;
+    int locks_ = 0;                 ///< that the holder of the exchange has yet to unlock
+    std::atomic<int> seizers_ = 0;  ///< threads that wait for it with the right of way
     std::atomic<bool> closed_ = false;
     MessageChannel channel_;
     bool terminatorEnabled_ = true;
