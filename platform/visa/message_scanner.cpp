@@ -2,6 +2,16 @@
 
 namespace mervon {
 
+namespace {
+
+/// All beyond ASCII counts as a letter.
+bool IsLetterOrDigit(unsigned char byte) {
+    return (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') || (byte >= '0' && byte <= '9') ||
+           byte >= 0x80;
+}
+
+}  // namespace
+
 MessageScanner::Part MessageScanner::Take(char byte) {
     if (state_ == State::Data) {
         SkipData(1);
@@ -37,8 +47,7 @@ MessageScanner::Part MessageScanner::TakeText(char byte) {
         quote_ = byte;
         return Part::Quoted;
     }
-    const bool separates = byte == ',' || byte == ';' || static_cast<unsigned char>(byte) <= ' ';
-    state_ = separates ? State::BetweenWords : State::Word;
+    state_ = IsLetterOrDigit(byte) ? State::Word : State::BetweenWords;
     return Part::Text;
 }
 

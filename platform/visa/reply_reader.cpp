@@ -107,6 +107,7 @@ size_t ReplyReader::BlockHeader(bool seek) {
         if (next->part == Part::HeaderEnd) return inbox_.scanner.DataLeft();
         if (next->part == Part::OpenBlock || (!seek && next->part != Part::Header)) break;
     }
+    ++inbox_.awaited;  // that may have been a stray line, with the block still on its way
     throw TransferError(E_FAIL, "The instrument's answer is not a binary block of definite length");
 }
 

@@ -228,6 +228,7 @@ TEST_F(Session, FindsABlockOnlyWhereThereIsOne) {
         {"\"#11x\",'#11y',#12ab", "ab"},
         {"\"a\"\" #11x\",\"it's\",#12ab", "ab"},
         {"it's,5\",#12ab", "ab"},
+        {"ERR:\"#11x\",NAME='#11y',(\"#11z\"),#12ab", "ab"},
         {"-113,\"Bad item #18 is wrong\"", "none"},
         {"\"open #12ab", "none"},
         {"#0#12ab", "none"},
@@ -301,6 +302,7 @@ constexpr char kTimeout[] = "The instrument did not respond within 100 ms";
 INSTANTIATE_TEST_SUITE_P(
     Session, BlockFault,
     testing::Values(Fault{"text", "1.5", E_FAIL, kNoBlock},
+                    Fault{"behind an empty line", InPieces("\n#18abcdefgh"), E_FAIL, kNoBlock},
                     Fault{"indefinite", "#0abcdefgh", E_FAIL, kNoBlock},
                     Fault{"signed length", "#2+8abcdefgh", E_FAIL, kNoBlock},
                     Fault{"broken element", "#19abcdefghi", E_FAIL,
