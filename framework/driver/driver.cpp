@@ -28,7 +28,7 @@ HRESULT Give(int32_t* out, int32_t number) {
 
 HRESULT Give(BSTR* out, std::string_view text) {
     *out = Bstr(text).Detach();
-    return *out ? S_OK : E_OUTOFMEMORY;
+    return S_OK;
 }
 
 /// A message parameter goes in and out: what the client left in it is freed.

@@ -7,13 +7,13 @@ using namespace mervon;
 namespace {
 
 HRESULT Store(Bstr& place, const char16_t* text) {
-    place = Bstr(std::u16string_view(text ? text : u""));
+    *place.Out() = SysAllocString(text ? text : u"");
     return place.Get() ? S_OK : E_OUTOFMEMORY;
 }
 
 HRESULT HandOut(const Bstr& text, BSTR* out) {
     if (!out) return E_POINTER;
-    *out = Bstr(text.View()).Detach();
+    *out = SysAllocStringLen(text.Get(), SysStringLen(text.Get()));
     return *out ? S_OK : E_OUTOFMEMORY;
 }
 

@@ -90,12 +90,6 @@ SAFEARRAY* ByteArray(std::string_view bytes) {
     return array.Detach().parray;
 }
 
-BSTR NewText(std::string_view bytes) {
-    const BSTR text = Bstr(bytes).Detach();
-    if (!text) throw std::bad_alloc();
-    return text;
-}
-
 std::string ValueText(const VARIANT& value, VisaElementType type) {
     Variant typed, text;
     const HRESULT hr = type == VISA_ELEMENT_ANY

@@ -13,8 +13,6 @@ namespace mervon {
 
 /// The bytes as an array of VT_UI1.
 SAFEARRAY* ByteArray(std::string_view bytes);
-/// The same as a text.
-BSTR NewText(std::string_view bytes);
 
 /// The elements of a one-dimensional array with `separator` between them: "1,2.5,3".
 std::string ListText(const VARIANT& values, VisaElementType type, std::string_view separator);

@@ -51,7 +51,7 @@ public:
     }
 
     HRESULT ReadString(BSTR* text) override {
-        return Read(text, [](ReplyReader& reader) { return NewText(reader.Text()); });
+        return Read(text, [](ReplyReader& reader) { return Bstr(reader.Text()).Detach(); });
     }
     /// A real whatever the type, which only decides how an answer without a number reads.
     HRESULT ReadNumber(VisaElementType type, VARIANT_BOOL flushToEnd, VARIANT* value) override {

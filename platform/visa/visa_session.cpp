@@ -166,7 +166,7 @@ HRESULT SocketSession::Read(int32_t count, SAFEARRAY** bytes) {
 HRESULT SocketSession::ReadString(int32_t count, BSTR* text) {
     return Exchange([&] {
         BSTR& place = Place(text);
-        place = NewText(Receive(count));
+        place = Bstr(Receive(count)).Detach();
     });
 }
 

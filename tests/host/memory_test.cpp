@@ -1,5 +1,6 @@
 // What the drivers do when memory runs out.
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <new>
 
@@ -50,6 +51,19 @@ TEST(Memory, ThatRunsOutFailsAMemberAndNotTheNext) {
     Starve([&] { return trace->Fetch(&points); }, nextCallWorks);
 }
 
+TEST(Memory, ThatRunsOutLosesNoTextWithSuccess) {
+    Bench bench;
+    const auto system = bench.Host<IMervonSystem>();
+    const auto display = bench.Host<IMervonDisplay>();
+    bench.analyzer.Answer("SYST:TIME?", "11,59,30");
+    Bstr time;
+    Starve([&] { return system->get_Time(time.Out()); },
+           [&](HRESULT hr) { EXPECT_EQ(time.Utf8(), hr == S_OK ? "11,59,30" : ""); });
+    bench.analyzer.TakeReceived();
+    Starve([&] { return display->put_Enabled(kOn); },
+           [&](HRESULT hr) { EXPECT_EQ(bench.Sent(S_OK), hr == S_OK ? "DISP:ENAB 1" : ""); });
+}
+
 TEST(Memory, ThatRunsOutWhileATracedDriverOpensIsReported) {
     Bench bench;
     bench.host->Close();
@@ -85,6 +99,12 @@ RATIONED void* operator new(size_t size, const std::nothrow_t&) noexcept {
 RATIONED void* operator new(size_t size) {
     if (void* memory = operator new(size, std::nothrow)) return memory;
     throw std::bad_alloc();
+}
+
+/// Texts and arrays come from here.
+extern "C" RATIONED void* calloc(size_t count, size_t size) noexcept {
+    void* const memory = operator new(count* size, std::nothrow);
+    return memory ? std::memset(memory, 0, count * size) : nullptr;
 }
 
 RATIONED void operator delete(void* memory) noexcept {

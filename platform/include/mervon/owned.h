@@ -82,7 +82,9 @@ class Bstr {
 public:
     Bstr() = default;
     explicit Bstr(std::u16string_view text)
-        : text_(SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))) {}
+        : text_(SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()))) {
+        if (!text_) throw std::bad_alloc();  // null would pass for an empty text
+    }
     explicit Bstr(std::string_view utf8) : Bstr(std::u16string_view(ToUtf16(utf8))) {}
     Bstr(Bstr&& other) noexcept : text_(std::exchange(other.text_, nullptr)) {}
     ~Bstr() { SysFreeString(text_); }
