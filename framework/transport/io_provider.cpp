@@ -59,6 +59,7 @@ HRESULT CDriverIOProvider::MapIOError(CErrorManager& errors, HRESULT failure) {
     // What goes wrong in clearing up must not replace the reason. A hang-up does: the session tells it once.
     std::string reason = TakeErrorText();
     DoDeviceClear();
+    if (failure == E_IO_TIMEOUT) DoFormattedFlushRead();  // a site's session cannot reach that buffer
     if (queryInstrumentStatus_ && CheckInstrumentStatus() == VISA_E_CONNECTION_LOST) {  // reading clears it
         failure = VISA_E_CONNECTION_LOST;
         reason = TakeErrorText();

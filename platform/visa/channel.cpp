@@ -18,6 +18,7 @@ Part Inbox::Take() {
 
 void Inbox::Clear() {
     unread = {};
+    std::string().swap(putBack);  // with its memory
     endSignalled = false;
     scanner.Reset();
     awaited = 0;

@@ -22,6 +22,8 @@ struct Inbox {
     void Clear();
 
     const std::unique_ptr<char[]> room = std::make_unique_for_overwrite<char[]>(kSize);
+    /// What a failed read has put back. Until the room is filled again, the unread bytes lie here.
+    std::string putBack;
     std::string_view unread;
     /// The bus has signalled END with the last of them.
     bool endSignalled = false;

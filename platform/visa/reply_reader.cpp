@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/visa/transfer_error.h"
-
 namespace mervon {
 
 namespace {
@@ -19,22 +17,15 @@ constexpr size_t kLongestPiece = 256 << 10;
 // ---- Texts ------------------------------------------------------------------------------------------
 
 std::string ReplyReader::Text(size_t limit) {
-    std::string text;
-    while (text.size() < limit) {
-        const auto next = Next(Want::Text);
-        if (!next) break;
-        text += next->value;
-    }
-    return text;
+    while (taken_.size() < limit)
+        if (!Next(Want::Text)) break;
+    return std::move(taken_);
 }
 
 std::string ReplyReader::Field() {
-    std::string field;
-    while (const auto next = Next(Want::Text)) {
-        field += next->value;
+    while (const auto next = Next(Want::Text))
         if (next->part == Part::Text && (next->value == ',' || next->value == ';')) break;
-    }
-    return field;
+    return std::move(taken_);
 }
 
 std::optional<ReplyReader::Byte> ReplyReader::Next(Want want) {
@@ -42,6 +33,7 @@ std::optional<ReplyReader::Byte> ReplyReader::Next(Want want) {
     if (ended_) return std::nullopt;
     Count(1);
     const char value = inbox_.unread.front();
+    taken_ += value;
     const Part part = inbox_.Take();
     // Who reads text believes no header: "Lot #42000" need not stand in quotes.
     const bool terminates = want == Want::Text ? value == inbox_.scanner.terminator : part == Part::End;
@@ -61,49 +53,53 @@ void ReplyReader::NoteEndSignal() {
     ended_ = true;
 }
 
+void ReplyReader::PutBack() {
+    if (taken_.empty()) return;
+    taken_ += inbox_.unread;
+    inbox_.putBack = std::move(taken_);
+    inbox_.unread = inbox_.putBack;
+    inbox_.scanner = scannerBefore_;
+    inbox_.awaited = std::max(inbox_.awaited, awaitedBefore_);
+}
+
 // ---- Blocks -----------------------------------------------------------------------------------------
 
 std::string ReplyReader::Whole() {
-    std::string reply;
-    ReadToEnd(&reply);
-    return reply;
+    ReadToEnd();
+    return std::move(taken_);
 }
 
 void ReplyReader::SkipRest() {
-    start_ = Clock::now();
+    start_.reset();
     counted_ = 0;
-    ReadToEnd(nullptr);
+    ReadToEnd();
 }
 
-void ReplyReader::ReadToEnd(std::string* kept) {
+void ReplyReader::ReadToEnd() {
     int blocks = 0;
     while (const auto next = Next(Want::Line)) {
-        if (kept) *kept += next->value;
         // One block is as long as it says; a row of them might never end.
         if (next->part == Part::HeaderEnd && ++blocks > 1) Count(inbox_.scanner.DataLeft());
-        while (inbox_.scanner.DataLeft() > 0) {
-            const std::string_view data = TakeData(Inbox::kSize);
-            if (kept) *kept += data;
-        }
+        while (inbox_.scanner.DataLeft() > 0) taken_ += TakeData(Inbox::kSize);
     }
 }
 
 std::string ReplyReader::Bytes(size_t count) {
-    std::string bytes;
-    while (bytes.size() < count) {
+    while (taken_.size() < count) {
         if (inbox_.scanner.DataLeft() > 0) {
-            bytes += TakeData(count - bytes.size());
+            taken_ += TakeData(count - taken_.size());
             continue;
         }
         if (inbox_.unread.empty()) Store(ReceiveData(Room()));
-        bytes += inbox_.unread.front();
+        taken_ += inbox_.unread.front();
         inbox_.Take();
     }
-    return bytes;
+    return std::move(taken_);
 }
 
 size_t ReplyReader::BlockHeader(bool seek) {
     while (const auto next = Next(Want::Block)) {
+        headerEnd_ = taken_.size();
         if (next->part == Part::HeaderEnd) return inbox_.scanner.DataLeft();
         if (next->part == Part::OpenBlock || (!seek && next->part != Part::Header)) break;
     }
@@ -134,10 +130,11 @@ std::string_view ReplyReader::TakeData(size_t limit) {
 
 void ReplyReader::ReceiveText(Want want) {
     inbox_.awaited = std::max(inbox_.awaited, 1);
+    if (!start_) start_ = Clock::now();
     const int timeout = counted_ > 0 ? channel_.Timeout() : -1;
     if (timeout < 0) return Store(channel_.Receive(Room(), want, std::nullopt));
 
-    const auto used = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - start_).count();
+    const auto used = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - *start_).count();
     try {
         if (used <= timeout) return Store(channel_.Receive(Room(), want, timeout - static_cast<int>(used)));
     } catch (const TransferError& error) {
@@ -151,12 +148,13 @@ Channel::Arrival ReplyReader::ReceiveData(std::span<char> room) {
     inbox_.awaited = std::max(inbox_.awaited, 1);
     const auto before = Clock::now();
     const Channel::Arrival arrival = channel_.Receive(room, Want::Block, std::nullopt);
-    start_ += Clock::now() - before;
+    if (start_) *start_ += Clock::now() - before;
     return arrival;
 }
 
 void ReplyReader::Store(Channel::Arrival arrival) {
     inbox_.unread = {inbox_.room.get(), arrival.count};
+    inbox_.putBack.clear();
     inbox_.endSignalled = arrival.endSignalled;
     NoteEndSignal();
 }

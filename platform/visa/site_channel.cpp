@@ -62,7 +62,7 @@ public:
         const HRESULT hr = RunTransfer([&] { body(*this); });
         termination_.reset();
         if (FAILED(hr)) {
-            inbox.Clear();
+            if (hr != VISA_E_TIMEOUT) inbox.Clear();
             ForgetMessage();
         }
         return hr;
@@ -80,7 +80,8 @@ private:
 
     void DropAnswer() override {
         while (!inbox.unread.empty()) inbox.Take();
-        const bool restToCome = inbox.scanner.InMessage() && !inbox.endSignalled;
+        const bool timedOut = !inbox.putBack.empty();  // the Clear after a failure is its caller's
+        const bool restToCome = inbox.scanner.InMessage() && !inbox.endSignalled && !timedOut;
         inbox.Clear();
         if (restToCome) Check(session_->Clear());
     }

@@ -144,7 +144,7 @@ std::string BlockText(const VARIANT& values, bool bigEndian) {
     return block;
 }
 
-Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool bigEndian) {
+Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool flush, bool bigEndian) {
     const auto elementType = static_cast<VARTYPE>(type);
     const size_t elementSize = BlockElementSize(elementType);
     const size_t length = reader.BlockHeader(seek);
@@ -157,15 +157,23 @@ Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool big
     constexpr size_t firstRoom = 1 << 20, growth = 8;
     Variant values = NewArray(elementType, 0);
     std::span<char> room;
-    for (size_t received = 0, turned = 0; received < length;) {
-        if (received == room.size()) {
-            const size_t size = std::min(length, std::max(firstRoom, received * growth));
-            room = GrowArray(*values.Get().parray, static_cast<uint32_t>(size / elementSize));
+    size_t received = 0, turned = 0;
+    try {
+        while (received < length) {
+            if (received == room.size()) {
+                const size_t size = std::min(length, std::max(firstRoom, received * growth));
+                room = GrowArray(*values.Get().parray, static_cast<uint32_t>(size / elementSize));
+            }
+            received += reader.BlockData(room.subspan(received));
+            const size_t whole = received - received % elementSize;
+            TurnBytes(room.subspan(turned, whole - turned), elementSize, bigEndian);
+            turned = whole;
         }
-        received += reader.BlockData(room.subspan(received));
-        const size_t whole = received - received % elementSize;
-        TurnBytes(room.subspan(turned, whole - turned), elementSize, bigEndian);
-        turned = whole;
+        if (flush) reader.SkipRest();
+    } catch (const TransferError&) {
+        TurnBytes(room.first(turned), elementSize, bigEndian);
+        reader.ReturnBlockData(room.first(received));
+        throw;
     }
     return values;
 }

@@ -27,6 +27,6 @@ std::string ValueText(const VARIANT& value, VisaElementType type);
 std::string BlockText(const VARIANT& values, bool bigEndian);
 
 /// The data of the next block as an array, which is the only place where it is ever kept.
-Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool bigEndian);
+Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool flush, bool bigEndian);
 
 }  // namespace mervon

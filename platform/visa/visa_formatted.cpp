@@ -69,9 +69,7 @@ public:
     HRESULT ReadIEEEBlock(VisaElementType type, VARIANT_BOOL seekToBlock, VARIANT_BOOL flushToEnd,
                           VARIANT* data) override {
         return Read(data, [&](ReplyReader& reader) {
-            Variant values = ReadBlock(reader, type, seekToBlock, bigEndian_);
-            if (flushToEnd) reader.SkipRest();
-            return values.Detach();
+            return ReadBlock(reader, type, seekToBlock, flushToEnd, bigEndian_).Detach();
         });
     }
 
@@ -111,8 +109,7 @@ private:
     HRESULT Read(Value* value, Take take) {
         return Exchange([&](Channel& channel) {
             Value& place = Place(value);
-            ReplyReader reader(channel);
-            place = take(reader);
+            place = ReplyReader(channel).AllOrNothing(take);
         });
     }
 

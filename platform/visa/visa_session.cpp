@@ -152,8 +152,8 @@ HRESULT SocketSession::put_SendEndEnabled(VARIANT_BOOL enabled) {
 std::string SocketSession::Receive(int32_t count) {
     if (count < 0) throw TransferError(E_INVALIDARG, "The number of bytes to read is negative");
     const auto limit = static_cast<size_t>(count);
-    ReplyReader reader(channel_);
-    return terminatorEnabled_ ? reader.Text(limit) : reader.Bytes(limit);
+    return ReplyReader(channel_).AllOrNothing(
+        [&](ReplyReader& reader) { return terminatorEnabled_ ? reader.Text(limit) : reader.Bytes(limit); });
 }
 
 HRESULT SocketSession::Read(int32_t count, SAFEARRAY** bytes) {

@@ -161,7 +161,7 @@ public:
     uint16_t Port() const;
     void SetAnswer(std::string query, std::function<Reply()> answer);
     void SetOtherAnswers(std::function<Reply(const std::string&)> answer);
-    void Say(const std::string& line);
+    void Say(const std::string& bytes);
     /// Waits until all that has been sent to the analyzer is received, then reads or changes the record.
     template <class Use>
     auto WithRecord(Use use);
@@ -246,9 +246,9 @@ void Analyzer::Server::SetOtherAnswers(std::function<Reply(const std::string&)> 
     otherAnswers_ = std::move(answer);
 }
 
-void Analyzer::Server::Say(const std::string& line) {
+void Analyzer::Server::Say(const std::string& bytes) {
     const std::lock_guard lock(mutex_);
-    unasked_ += line + "\n";
+    unasked_ += bytes;
     Wake();
 }
 
@@ -452,8 +452,8 @@ void Analyzer::AnswerOthers(std::function<Reply(const std::string& message)> com
     server_->SetOtherAnswers(std::move(compute));
 }
 
-void Analyzer::Say(const std::string& line) {
-    server_->Say(line);
+void Analyzer::SayPart(const std::string& bytes) {
+    server_->Say(bytes);
 }
 
 Messages Analyzer::Received() {

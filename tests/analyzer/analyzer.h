@@ -11,6 +11,9 @@
 #include <utility>
 #include <vector>
 
+/// In milliseconds, for tests that are not about time-outs: a busy machine can keep the analyzer waiting.
+inline constexpr int32_t kGenerousTimeout = 30'000;
+
 /// What the analyzer sends back for a query. A text is an answer as it stands; the functions below make the
 /// others.
 struct Reply {
@@ -72,7 +75,9 @@ public:
     /// Computes the answer to each message that would get none, on the analyzer's own thread.
     void AnswerOthers(std::function<Reply(const std::string& message)> compute);
     /// Sends a line that nobody has asked for, behind the answers so far.
-    void Say(const std::string& line);
+    void Say(const std::string& line) { SayPart(line + "\n"); }
+    /// The same without a line feed.
+    void SayPart(const std::string& bytes);
 
     /// The messages received, without their line feeds. All that a client sent before this call is among
     /// them.

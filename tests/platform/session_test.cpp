@@ -6,6 +6,7 @@
 #include <atomic>
 #include <bit>
 #include <fstream>
+#include <numeric>
 #include <thread>
 
 #include "mervon/error.h"
@@ -36,6 +37,7 @@ protected:
         ComPtr<IVisaSession> opened;
         const HRESULT hr = manager->Open(Bstr(resource).Get(), 0, 2000, nullptr, opened.Out());
         session = opened.As<IMessage>();
+        if (session) session->put_Timeout(kGenerousTimeout);
         return hr;
     }
 
@@ -281,14 +283,15 @@ class BlockFault : public Session, public testing::WithParamInterface<Fault> {};
 
 TEST_P(BlockFault, IsReportedAndLeavesNothingBehind) {
     analyzer.Answer("TRACE?", GetParam().reply);
-    session->put_Timeout(100);
     for (const bool clear : {true, false}) {
+        if (GetParam().code == VISA_E_TIMEOUT) session->put_Timeout(100);
         Write("TRACE?");
         Variant data;
         EXPECT_EQ(ReadBlock(VISA_ELEMENT_R8, data), GetParam().code);
         if (clear) session->Clear();
         EXPECT_EQ(TakeErrorText(), GetParam().text);
         EXPECT_EQ(data.Get().vt, VT_EMPTY);
+        session->put_Timeout(kGenerousTimeout);
         EXPECT_EQ(Query("*OPC?"), "1\n");
     }
 }
@@ -427,6 +430,84 @@ TEST_F(Session, ADeviceClearLeavesTheMessageOfAnotherThreadWhole) {
     EXPECT_EQ(analyzer.Received(), Messages{"LIST 1,2"});
 }
 
+// ---- A reply's tail never passes for a reply --------------------------------------------------------
+
+TEST_F(Session, WhatHadComeWhenTheTimeRanOutIsThereForTheNextRead) {
+    Bstr text;
+    Variant value;
+    const auto line = [&] { return session->ReadString(100, text.Out()); };
+    const auto bytes = [&] {
+        session->put_TerminationCharacterEnabled(VARIANT_FALSE);
+        const HRESULT hr = session->ReadString(6, text.Out());
+        session->put_TerminationCharacterEnabled(VARIANT_TRUE);
+        return hr;
+    };
+    const auto number = [&] { return formatted->ReadNumber(VISA_ELEMENT_R8, VARIANT_FALSE, value.Out()); };
+    const auto list = [&] { return formatted->ReadList(VISA_ELEMENT_R8, Bstr(",").Get(), value.Out()); };
+    const auto block = [&] { return ReadBlock(VISA_ELEMENT_R8, value); };
+    const auto gotText = [&](std::string wanted) { return [=, &text] { return text.Utf8() == wanted; }; };
+    const auto gotReals = [&](std::vector<double> wanted) {
+        return [=, &value] { return Values<double>(value) == wanted; };
+    };
+    std::vector<double> trace(20'000);
+    std::iota(trace.begin(), trace.end(), 1);
+    std::string numbers;
+    for (const double point : trace) numbers += (numbers.empty() ? "" : ",") + std::to_string(point);
+    const std::string reals = "DATA " + RealBlock(trace).text;
+
+    const struct {
+        const char* what;
+        std::string reply;
+        std::vector<size_t> pauses;
+        std::function<HRESULT()> read;
+        std::function<bool()> isWhole;
+    } cases[] = {
+        {"a line", "-10.5,-12.5", {3, 8, 11}, line, gotText("-10.5,-12.5\n")},
+        {"bytes", "ab\ncd", {3, 4}, bytes, gotText("ab\ncd\n")},
+        {"a number", "-12.5", {2}, number, [&] { return value.Get().dblVal == -12.5; }},
+        {"a list", numbers, {100'000, 200'000}, list, gotReals(trace)},
+        {"a block", reals, {8, 20, 100'003, reals.size()}, block, gotReals(trace)},
+    };
+    for (const auto& [what, reply, pauses, read, isWhole] : cases) {
+        SCOPED_TRACE(what);
+        Write("SLOW?");
+        analyzer.Received();
+        session->put_Timeout(50);
+        size_t said = 0;
+        for (const size_t pause : pauses) {
+            analyzer.SayPart(reply.substr(said, pause - said));
+            said = pause;
+            EXPECT_EQ(read(), VISA_E_TIMEOUT);
+        }
+        analyzer.Say(reply.substr(said));
+        session->put_Timeout(kGenerousTimeout);
+        EXPECT_TRUE(read() == S_OK && isWhole()) << TakeErrorText();
+        EXPECT_EQ(Query("*OPC?"), "1\n");
+    }
+    EXPECT_EQ(analyzer.Connections(), 1);
+}
+
+TEST_F(Session, ANewMessageGivesUpWhatAReadHadKept) {
+    session->put_Timeout(100);
+    analyzer.Answer("SLOW?", Endless("-10.5,-1", "2.5\n", 1h));
+    EXPECT_THAT(Query("SLOW?"), HasSubstr("within 100 ms"));
+    session->put_Timeout(kGenerousTimeout);
+    EXPECT_EQ(Query("*OPC?"), "1\n");
+}
+
+TEST_F(Session, AReplyThatWasRefusedIsNotReadFromItsMiddle) {
+    analyzer.Answer("LONG?", "0" + std::string(17 << 20, '1'));
+    session->put_Timeout(-1);
+    EXPECT_THAT(Query("LONG?", INT32_MAX), HasSubstr("16 MiB"));
+    EXPECT_EQ(Read(3), "011");
+
+    analyzer.Answer("TEXT?", "-12.5");
+    Write("TEXT?");
+    Variant data;
+    EXPECT_EQ(formatted->ReadIEEEBlock(VISA_ELEMENT_R8, VARIANT_FALSE, VARIANT_TRUE, data.Out()), E_FAIL);
+    EXPECT_EQ(Read(), "-12.5\n");
+}
+
 // ---- Nothing is read without end --------------------------------------------------------------------
 
 TEST_F(Session, AnEndlessAnswerEndsWithItsTimeoutOrAt16MiB) {
@@ -457,7 +538,7 @@ TEST_F(Session, AnEndlessAnswerEndsWithItsTimeoutOrAt16MiB) {
         EXPECT_EQ(read(), VISA_E_TIMEOUT);
         EXPECT_EQ(TakeErrorText(), "The instrument's answer did not end within 300 ms");
 
-        session->put_Timeout(5000);
+        session->put_Timeout(kGenerousTimeout);
         EXPECT_EQ(Query("*OPC?"), "1\n");
     }
 }

@@ -182,6 +182,33 @@ TEST(Site, ATextThatKeepsComingEndsWithItsTimeout) {
     EXPECT_EQ(Get(bench.system, &IMervonSystem::get_TimeoutMilliseconds), 100);
 }
 
+TEST(Site, DirectIOKeepsWhatHadComeWhenTheTimeRanOutButAMemberDoesNot) {
+    SiteBench bench(Bus::Serial);
+    const auto io = Get(bench.system, &IMervonSystem::get_DirectIO);
+    const auto session = Get(io, &IFormattedIO488::get_IO);
+    const std::string head(static_cast<size_t>(1) << 16, '1');  // whole pieces: the session keeps nothing
+    Bstr text;
+    const auto timeOut = [&] {
+        bench.instrument.Say(head);
+        EXPECT_EQ(io->ReadString(text.Out()), VISA_E_TIMEOUT);
+    };
+    timeOut();
+    bench.instrument.Say("2\n");
+    EXPECT_TRUE(Get(io, &IFormattedIO488::ReadString) == head + "2\n");
+
+    timeOut();
+    EXPECT_EQ(io->WriteString(Bstr("INST:SEL?").Get(), kOn), S_OK);
+    EXPECT_EQ(Get(io, &IFormattedIO488::ReadString), "SA\n");
+
+    const auto trace = Get(bench.SelectTraces(), &Traces::get_Item, Bstr("EVMError").Get());
+    bench.instrument.Answer(":FORM REAL,64;:FETC:EEVM2?", "#216half");
+    SAFEARRAY* none = nullptr;
+    EXPECT_EQ(trace->Fetch(&none), E_MERVON_IO_TIMEOUT);
+    int32_t written = 0;
+    EXPECT_EQ(session->WriteString(Bstr("INST:SEL?\n").Get(), &written), S_OK);
+    EXPECT_EQ(Get(io, &IFormattedIO488::ReadString), "SA\n");
+}
+
 TEST(Site, ATimeoutOfTheAdapterIsTheDriversTimeout) {
     SiteBench bench(Bus::Gpib);
     Bstr time;

@@ -73,7 +73,8 @@ struct IVisaSession : IUnknown {
 ///
 /// A read ends at its count, at the termination character where that is enabled, and with END on the buses
 /// that have one: all but serial lines and sockets. There, fewer bytes than were asked for are taken for the
-/// end of the reply, unless a block is unfinished or the read returns S_FALSE.
+/// end of the reply, unless a block is unfinished or the read returns S_FALSE. What a read has received when
+/// its time runs out is there for the next, until a new message or a Clear.
 struct IMessage : IVisaSession {
     static constexpr GUID Iid = mervon::GuidFromName("IMessage");
 
