@@ -37,15 +37,28 @@ Variant ValueOf(IIviDataComponent& setting) {
     return Variant();
 }
 
+std::string LocationOf(IIviConfigStore& store) {
+    const std::string location = StoreValue(store, &IIviConfigStore::get_ProcessDefaultLocation);
+    return location.empty() ? StoreValue(store, &IIviConfigStore::get_MasterLocation) : location;
+}
+
 }  // namespace
+
+std::string ConfigStoreLocation() {
+    std::string location;
+    if (ComPtr<IIviConfigStore> store; SUCCEEDED(CreateInstance(CLSID_IviConfigStore, store)))
+        ReadingStore([&] {
+            location = LocationOf(*store.Get());
+            return S_OK;
+        });
+    return location;
+}
 
 HRESULT CreateConfigStore(ComPtr<IIviConfigStore>& store) {
     ComPtr<IIviConfigStore> created;
     if (const HRESULT hr = CreateInstance(CLSID_IviConfigStore, created); FAILED(hr)) return hr;
     return ReadingStore([&] {
-        std::string location = StoreValue(*created.Get(), &IIviConfigStore::get_ProcessDefaultLocation);
-        if (location.empty()) location = StoreValue(*created.Get(), &IIviConfigStore::get_MasterLocation);
-        const HRESULT read = created->Deserialize(Bstr(location).Get());
+        const HRESULT read = created->Deserialize(Bstr(LocationOf(*created.Get())).Get());
         if (SUCCEEDED(read)) store = created;
         return read;
     });

@@ -13,6 +13,9 @@ namespace mervon {
 /// IVI_E_STORE_NOT_FOUND; a file with a fault is described by the pending error object.
 HRESULT CreateConfigStore(ComPtr<IIviConfigStore>& store);
 
+/// The file that it is read from.
+std::string ConfigStoreLocation();
+
 /// By logical name or by the session's own name. An unknown name is no failure and gives no session.
 HRESULT FindDriverSession(IIviConfigStore& store, std::string_view name, ComPtr<IIviDriverSession>& session);
 

@@ -1,3 +1,4 @@
+#include "framework/driver/configuration.h"
 #include "framework/driver/driver.h"
 #include "framework/road/road.h"
 #include "framework/support/buffers.h"
@@ -79,6 +80,7 @@ void CDriver::ForgetSettings() {
     virtualToPhysical.Clear();
     physicalToVirtual.Clear();
     identityRead = false;
+    flags.Simulate = false;  // the other flags last; this one would pass stand-ins off as results
 }
 
 HRESULT CDriver::EstablishSettings(const std::string& resource, const std::string& optionString) {
@@ -94,7 +96,10 @@ HRESULT CDriver::OpenInstrumentSession() {
     const HRESULT hr = Provider().Initialize(ioResourceDescriptor);
     if (hr != E_IVI_RESOURCE_UNKNOWN) return hr;
     // A name that the store should have explained was taken for an address.
-    const std::string cause = storeFault_.empty() ? TakeErrorText() : storeFault_;
+    std::string cause = storeFault_.empty() ? TakeErrorText() : storeFault_;
+    if (storeFault_.empty() && logicalName.empty() && ioResourceDescriptor.find("::") == std::string::npos)
+        cause += Format("%sThe configuration store %s has no logical name \"%s\".",
+                        cause.empty() ? "" : "\r\n", ConfigStoreLocation(), ioResourceDescriptor);
     return cause.empty() ? Errors().ReportError(Message::ResourceUnknown)
                          : Errors().ReportErrorWithDetail(Message::ResourceUnknown, cause);
 }

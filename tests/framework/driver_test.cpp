@@ -258,6 +258,19 @@ TEST_F(DriverTest, AFaultyStoreExplainsAnUnknownName) {
     EXPECT_NE(failure.find("IviConfigurationStore.xml"), std::string::npos) << failure;
 }
 
+TEST_F(DriverTest, AMistypedNameIsToldWhereItWasLookedFor) {
+    WriteStore(R"(<SoftwareModule Name="Mvr"/>
+                  <HardwareAsset Name="Bench" IOResourceDescriptor="Nowhere"/>
+                  <DriverSession Name="Analyzer" HardwareAsset="Bench"/>)");
+    const std::string unknown = "80047060 Mervon: Unknown resource.\r\n";
+    const std::string form = " does not have the form TCPIP::host::port::SOCKET";
+    EXPECT_EQ(Failure(driver->Initialize("Analyser")),
+              unknown + "\"Analyser\"" + form + "\r\nThe configuration store " +
+                  (home.Path() / "IviConfigurationStore.xml").string() +
+                  " has no logical name \"Analyser\".");
+    EXPECT_EQ(Failure(driver->Initialize("Analyzer")), unknown + "\"Nowhere\"" + form);
+}
+
 TEST_F(DriverTest, AFailedInitializeSaysWhyAndLeavesTheDriverReadyForTheNext) {
     struct Case {
         std::string_view resource, options;

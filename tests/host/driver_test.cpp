@@ -60,6 +60,31 @@ TEST(HostDriver, OneModelNeedsAnOption) {
     EXPECT_EQ(initialize(), "");
 }
 
+TEST(HostDriver, SimulatesOnlyInASessionThatAsksForIt) {
+    Bench bench;
+    const auto operation = bench.Host<IIviDriverOperation>();
+    const auto initialize = [&](const char* options) {
+        return bench.host->Initialize(Bstr(bench.analyzer.Resource()).Get(), kOn, kOff, Bstr(options).Get());
+    };
+    const auto expectLiveSession = [&] {
+        EXPECT_EQ(bench.Sent(initialize("")), "*IDN?");
+        EXPECT_FALSE(Get(operation, &IIviDriverOperation::get_Simulate));
+        EXPECT_FALSE(Get(operation, &IIviDriverOperation::get_RangeCheck)) << "the other flags last";
+        EXPECT_EQ(bench.host->Close(), S_OK);
+    };
+    EXPECT_EQ(operation->put_RangeCheck(kOff), S_OK);
+    EXPECT_EQ(operation->put_Simulate(kOn), S_OK);
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    expectLiveSession();
+
+    EXPECT_EQ(initialize("Simulate=true"), S_OK);
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    expectLiveSession();
+
+    EXPECT_LT(initialize("Simulate=true, DriverSetup=Model=Unknown"), 0);
+    expectLiveSession();
+}
+
 TEST(HostDriver, TracesItsCallsWhileThatIsSwitchedOn) {
     const auto file = std::filesystem::temp_directory_path() / "mervon-host-driver-test.xml";
     {
