@@ -28,29 +28,23 @@ HRESULT Select(const CSession& session, BSTR name, ComPtr<IUnknown>& personality
     return FAILED(hr) ? hr : personalities->Select(name, personality.Out());
 }
 
-/// The personality for a member that ends a read on another thread. No selection can go first while other
-/// functions are under way: they keep the host busy for as long as the read lasts, and the instrument may not
-/// finish a selection before its measurement. The member then selects for itself.
-HRESULT GetPastRead(const CSession& session, const CSession::Visit& visit, BSTR name,
-                    ComPtr<IUnknown>& personality) {
+HRESULT GetForAbort(const CSession& session, BSTR name, ComPtr<IUnknown>& personality) {
     const auto host = session.driver.As<IInterruption>();
-    if (host && !visit.IsAlone()) host->get_Personality(name, personality.Out());
-    if (personality) return S_OK;
-    const auto select = [&] { return Select(session, name, personality); };
-    return host ? host->Overtake(select) : select();  // the program may be reading through COM
+    const HRESULT hr = host ? host->get_Personality(name, personality.Out()) : S_OK;
+    if (FAILED(hr)) return hr;
+    SetErrorInfo(0, nullptr);  // as Select does: an old text is not this call's
+    return personality ? hr : Select(session, name, personality);
 }
 
 /// The object whose interfaces have the members: the driver itself, or the personality, which is selected
-/// every time.
-HRESULT GetOwner(const CSession& session, const CSession::Visit& visit, const Target& target,
-                 ComPtr<IUnknown>& owner) {
+/// every time but for Abort.
+HRESULT GetOwner(const CSession& session, const Target& target, ComPtr<IUnknown>& owner) {
     if (!target.owner.personality) {
         owner = session.driver;
         return S_OK;
     }
     const Bstr name(std::string_view(target.owner.personality));
-    return target.endsRead ? GetPastRead(session, visit, name.Get(), owner)
-                           : Select(session, name.Get(), owner);
+    return target.aborts ? GetForAbort(session, name.Get(), owner) : Select(session, name.Get(), owner);
 }
 
 ViStatus RunOn(const ComPtr<IUnknown>& owner, ViSession session, const Target& target, Work work) {
@@ -74,9 +68,8 @@ ViStatus RunOn(const ComPtr<IUnknown>& owner, ViSession session, const Target& t
 ViStatus RunInSession(ViSession handle, const Target& target, Work work) {
     ComPtr<CSession> session;
     if (const ViStatus status = GetSession(handle, session); status != VI_SUCCESS) return status;
-    const CSession::Visit visit(*session.Get());
     ComPtr<IUnknown> owner;
-    const HRESULT hr = GetOwner(*session.Get(), visit, target, owner);
+    const HRESULT hr = GetOwner(*session.Get(), target, owner);
     const ViStatus status = target.owner.personality ? MapStatus(kHost, handle, hr) : VI_SUCCESS;
     return status != VI_SUCCESS ? status : RunOn(owner, handle, target, work);
 }

@@ -49,7 +49,7 @@ struct Target {
     bool hostStatuses =
         false;  ///< names and counts of a personality's items are reported in the host's numbers
     bool sessionless = false;  ///< a driver without an instrument answers where there is no session
-    bool endsRead = false;     ///< the member is to get through while another thread waits for a trace
+    bool aborts = false;  ///< the member waits neither for a measurement nor for the read of another thread
 };
 
 /// What is done with the object: a reference to a function object, without its type.
@@ -104,7 +104,7 @@ ViStatus Call(ViSession session, const Owner& owner, HRESULT (Interface::*member
 
 template <class Interface>
 ViStatus CallAbort(ViSession session, const Owner& owner, HRESULT (Interface::*member)()) {
-    return CallOn(session, {.owner = owner, .iid = Interface::Iid, .endsRead = true},
+    return CallOn(session, {.owner = owner, .iid = Interface::Iid, .aborts = true},
                   static_cast<HRESULT (IUnknown::*)()>(member));
 }
 

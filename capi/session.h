@@ -24,20 +24,6 @@ public:
 
     ComPtr<IUnknown> driver;
 
-    /// Counts a function for as long as it is under way.
-    class Visit {
-    public:
-        explicit Visit(CSession& session) : visits_(session.visits_), isAlone_(visits_++ == 0) {}
-        ~Visit() { --visits_; }
-        Visit(const Visit&) = delete;
-
-        bool IsAlone() const { return isAlone_; }
-
-    private:
-        std::atomic<int>& visits_;
-        const bool isAlone_;
-    };
-
     struct UntakenText {
         std::optional<std::string> text;
         uint32_t timesCleared = 0;  ///< of its source, when it came
@@ -49,7 +35,6 @@ public:
 
 private:
     std::atomic<std::thread::id> comThread_{};
-    std::atomic<int> visits_ = 0;
 };
 
 ViStatus GetSession(ViSession handle, ComPtr<CSession>& session);

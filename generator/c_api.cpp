@@ -37,7 +37,7 @@ public:
         const std::string member = "&" + interface_.name + "::" + signature.name;
         if (signature.accessor->once)
             function_.call = "CallOnce(Vi, " + member;
-        else if (signature.accessor->clearFirst)
+        else if (signature.accessor->clearFirst || (module_.IsOutside() && signature.name == "Abort"))
             function_.call = "CallAbort(Vi, " + OwnerName(module_) + ", " + member;
         else if (named)
             function_.call = "GetItemName(Vi, " + OwnerName(module_) + ", " + member;

@@ -98,7 +98,8 @@ struct Accessor {
     std::string number;  ///< in place of the interface's
     std::optional<bool> connected;
     bool own = false, pushed = false, checked = false, quoted = false, noPoll = false, clearFirst = false,
-         noSimulation = false, selects = false, once = false, sessionless = false, optional = false;
+         noSimulation = false, selects = false, once = false, sessionless = false, optional = false,
+         closes = false;
 };
 
 struct Member {

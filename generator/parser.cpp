@@ -448,6 +448,7 @@ private:
             {"quoted", [](Accessor& a) { a.quoted = true; }},
             {"nopoll", [](Accessor& a) { a.noPoll = true; }},
             {"clear", [](Accessor& a) { a.clearFirst = true; }},
+            {"closes", [](Accessor& a) { a.closes = true; }},
             {"nosim", [](Accessor& a) { a.noSimulation = true; }},
             {"selects", [](Accessor& a) { a.selects = true; }},
             {"once", [](Accessor& a) { a.once = true; }},

@@ -147,6 +147,7 @@ private:
         add("refusesUnknownEnum", accessor.checked || interface.checked ? "true" : "");
         add("polls", accessor.noPoll || interface.noPoll ? "false" : "");
         add("clearsFirst", accessor.clearFirst ? "true" : "");
+        add("closes", accessor.closes ? "true" : "");
         add("timeout", accessor.timeout);
         add("timeoutBelow", accessor.timeoutBelow);
         add("reading", ReadingOf(accessor));

@@ -32,6 +32,13 @@ HRESULT UseStateRegister(Call& call, const SendAndWaitConstants& given) {
     return SendAndWait(call, given);
 }
 
+HRESULT RecallStateRegister(Call& call, const SendAndWaitConstants& given) {
+    if (call.Simulating()) return UseStateRegister(call, given);
+    const CDriverIOManager::ExchangeScope exchange(call.IO());
+    static_cast<Mervon&>(call.Root()).ForgetMode();
+    return UseStateRegister(call, given);
+}
+
 HRESULT AnswerConstant(Call& call, const FixedAnswer& given) {
     call.Out<int32_t>(call.ValueIndex()) = given.value;
     return S_OK;

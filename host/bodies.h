@@ -13,6 +13,8 @@ struct SendAndWaitConstants {
 HRESULT SendAndWait(Call& call, const SendAndWaitConstants& given);
 /// The same for a numbered register of the instrument that the client names.
 HRESULT UseStateRegister(Call& call, const SendAndWaitConstants& given);
+/// The same for a state that brings its own mode along.
+HRESULT RecallStateRegister(Call& call, const SendAndWaitConstants& given);
 
 struct FixedAnswer {
     int32_t value;

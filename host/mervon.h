@@ -18,6 +18,9 @@ public:
     using CPersonalityHost::CPersonalityHost;
 
     HRESULT Close() override;
+    HRESULT ActivatePersonality(std::string_view name, IUnknown** personality) override;
+    /// For a command that may change the instrument's mode, within the exchange that sends it.
+    void ForgetMode();
     /// Whether the instrument has what the LXI members need.
     bool LxiOptionPresent() const { return lxiOptionPresent_; }
     void NoteEventLogCleared() { ++eventLogClearings_; }

@@ -58,6 +58,17 @@ uint32_t Mervon::Clearings::TimesCleared(const IID& source) {
 
 // ---- Personalities
 
+HRESULT Mervon::ActivatePersonality(std::string_view name, IUnknown** personality) {
+    if (name == "SA" && IsCurrentModelInFamily(ZCU))
+        return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
+    return CPersonalityHost::ActivatePersonality(name, personality);
+}
+
+void Mervon::ForgetMode() {
+    saSelection_.End();
+    DeSelectAllPersonalities();
+}
+
 HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
     const std::string wanted = ToUtf8(ClientText(name));
     const bool isSA = wanted == "SA";
@@ -66,8 +77,6 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
         return S_OK;
     }
     saSelection_.End();
-    if (isSA && IsCurrentModelInFamily(ZCU))
-        return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
 
     const CDriverIOManager::ExchangeScope exchange(IO());
     ComPtr<IUnknown> selected;
@@ -100,6 +109,7 @@ HRESULT Mervon::WaitForOperationComplete(int32_t maxTimeMilliseconds) {
     if (flags.Simulate) return S_OK;
     int32_t complete = 0;
     const int32_t timeout = std::max(maxTimeMilliseconds, kShortestTimeout);
+    const CDriverIOManager::ExchangeScope exchange(IO());  // or the clear would hit the next thread's call
     const HRESULT hr = IO().InstrQuery("*OPC?", &complete, timeout, false);
     if (hr != E_MERVON_IO_TIMEOUT) return hr;
     IO().DeviceClear();

@@ -113,6 +113,8 @@ HRESULT Mervon::GetState(SAFEARRAY** state) {
 
 HRESULT Mervon::PutState(SAFEARRAY** state) {
     if (flags.Simulate) return S_OK;
+    const CDriverIOManager::ExchangeScope exchange(IO());
+    ForgetMode();
     const HRESULT hr = IO().InstrWriteNoPoll(state ? *state : nullptr, -1);
     return SUCCEEDED(hr) ? WaitAsClient(35000) : hr;
 }

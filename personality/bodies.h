@@ -8,6 +8,10 @@ namespace mervon {
 // constants; the lines below show how. Properties are served from the cache while simulating and methods
 // answer with the fixed values that are given here.
 
+/// Sends a command that may leave the instrument in another mode, so that the next call sets the mode again.
+///     method UserPresetAllModes  "SYST:PRES:USER:ALL"  body LeaveMode
+HRESULT LeaveMode(Call& call);
+
 // ---- Markers. The interface is `numbered by` a name of its own, such as EdgeEVMMarker; the root keeps the
 // number.
 

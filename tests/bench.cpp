@@ -34,6 +34,7 @@ Bench::Bench(std::string_view model, Mode mode, std::string_view setup) {
         host->Initialize(Bstr(analyzer.Resource()).Get(), VARIANT_TRUE, VARIANT_FALSE, Bstr(options).Get()),
         S_OK)
         << TakeErrorText();
+    if (mode == kLive) Host<IMervonSystem>()->put_TimeoutMilliseconds(kGenerousTimeout);
     analyzer.TakeReceived();
 }
 

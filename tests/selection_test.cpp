@@ -1,6 +1,7 @@
 // A personality's command is sent only when the last mode command on the connection was its own and
 // succeeded.
 #include <gmock/gmock.h>
+#include <sched.h>
 
 #include <future>
 #include <thread>
@@ -25,10 +26,7 @@ constexpr char kEdgeRead[] = ":FORM REAL,64;:READ:EEVM2?", kWcdmaRead[] = "FORM 
 /// Both personalities, of which W-CDMA was selected last, and a C session with the same driver.
 class Selection : public testing::Test {
 protected:
-    Selection() {
-        EXPECT_EQ(Mvr_AttachToExistingCOMSession(bench.host.Get(), &vi), VI_SUCCESS);
-        EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(500), S_OK);
-    }
+    Selection() { EXPECT_EQ(Mvr_AttachToExistingCOMSession(bench.host.Get(), &vi), VI_SUCCESS); }
     ~Selection() override { Mvr_close(vi); }
 
     std::string SetEdge() { return bench.Sent(edge->put_Count(7)); }
@@ -55,11 +53,21 @@ protected:
         EXPECT_EQ((bench.Host<IIviDriverOperation>().Get()->*put)(on), S_OK);
         bench.analyzer.TakeReceived();
     }
+    void SetTimeout(int32_t milliseconds) {
+        EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(milliseconds), S_OK);
+    }
+    /// A new session, in which no personality is created yet.
+    void Reopen() {
+        EXPECT_EQ(bench.host->Close(), S_OK);
+        EXPECT_EQ(bench.host->Initialize(Bstr(bench.analyzer.Resource()).Get(), kOn, kOff, nullptr), S_OK);
+        SetTimeout(kGenerousTimeout);
+        bench.analyzer.TakeReceived();
+    }
     CommandsByMode TakeCommandsByMode() {
         CommandsByMode commands;
         std::string mode = "INST:SEL WCDMA";
         for (const std::string& message : bench.analyzer.TakeReceived()) {
-            if (message.starts_with("INST:SEL ")) mode = message;
+            if (message.starts_with("INST:SEL ") || message.starts_with("*RCL")) mode = message;
             if (message.ends_with("COUN 7")) ++commands[mode][message];
         }
         return commands;
@@ -102,12 +110,14 @@ TEST_F(Selection, OfSpectrumAnalysisEndsWithAHangUpToo) {
 }
 
 TEST_F(Selection, OutlastsOurOwnReconnecting) {
+    SetTimeout(500);
     int32_t count = 0;
     EXPECT_THAT(bench.Sent(wcdma->get_Count(&count)), HasSubstr("IO timeout error"));
     EXPECT_EQ(SetWcdma(), kWcdmaCommand);
 }
 
 TEST_F(Selection, TakesTheUnquotedNameWhereTheModeGoesUnanswered) {
+    SetTimeout(500);
     bench.analyzer.Answer("INST:SEL?", Silence());
     EXPECT_EQ(bench.Sent(Select("WCDMA")), kWcdmaMode + "\n*OPC?");
 }
@@ -142,6 +152,49 @@ TEST_F(Selection, InSimulationSetsNoMode) {
     EXPECT_EQ(bench.Sent(Select("SA")), "INST:SEL SA\n*OPC?");
 }
 
+TEST_F(Selection, EndsWithWhatMayChangeTheMode) {
+    MakeModel(bench.analyzer, kTrb);
+    Reopen();
+    const auto edge = bench.Select<IMervonEdgeGSMEdgeEVMAverage>("EdgeGSM");
+    const auto wcdma = bench.Select<IMervonWCDMAModulationAccuracyAverage>("WCDMA");
+    const auto system = bench.Host<IMervonSystem>();
+    const auto setEdge = [&] { return bench.Sent(edge->put_Count(7)); };
+    const auto setWcdma = [&] { return bench.Sent(wcdma->put_Count(7)); };
+    const auto setSA = [&] { return bench.Sent(bench.Host<IIviSpecAnFrequency>()->put_Start(1)); };
+    const auto recall = [&] { return system->RecallState(Bstr("5").Get()); };
+    ViChar state[] = "SYST:SET 1";
+    const struct {
+        std::function<std::string()> set;
+        std::function<HRESULT()> change;
+        std::string sent, next;
+    } cases[] = {
+        {setEdge, [&] { return edge.As<IMervonEdgeGSMSystem>()->UserPresetAllModes(); }, "SYST:PRES:USER:ALL",
+         kEdgeMode},
+        {setWcdma, [&] { return wcdma.As<IMervonWCDMASystem>()->UserPresetAllModes(); }, "SYST:PRES:USER:ALL",
+         kWcdmaMode},
+        {setEdge, recall, "*RCL 5\n*OPC?", kEdgeMode},
+        {setSA, recall, "*RCL 5\n*OPC?", "INST:SEL SA\n*OPC?"},
+        {setWcdma, [&] { return Mvr_SystemPutState(vi, 10, state); }, "SYST:SET 1\n*OPC?", kWcdmaMode},
+    };
+    for (const auto& [set, change, sent, next] : cases) {
+        set();
+        EXPECT_EQ(bench.Sent(change()), sent);
+        EXPECT_THAT(set(), testing::StartsWith(next)) << sent;
+    }
+
+    SetFlag(&IIviDriverOperation::put_QueryInstrumentStatus, kOn);
+    for (const auto& [set, change, sent, next] : std::span(cases).first(3)) {
+        set();
+        bench.analyzer.AnswerInTurn("*ESR?", {"32", "0"});
+        EXPECT_THAT(bench.Sent(change()), HasSubstr("Instrument error detected"));
+        EXPECT_THAT(set(), testing::StartsWith("INST:SEL")) << sent;
+    }
+
+    SetFlag(&IIviDriverOperation::put_QueryInstrumentStatus, kOff);
+    EXPECT_EQ(bench.Sent(system->SaveState(Bstr("5").Get())), "*SAV 5\n*OPC?");
+    EXPECT_EQ(setEdge(), kEdgeCommand);
+}
+
 // ---- Threads
 
 TEST_F(Selection, AndSendingAreOneExchange) {
@@ -152,12 +205,40 @@ TEST_F(Selection, AndSendingAreOneExchange) {
     };
     {
         const std::jthread threads[] = {
-            repeat([&] { return edge->put_Count(7); }), repeat([&] { return wcdma->put_Count(7); }),
-            repeat([&] { return SetEdgeFromC(); }), repeat([&] { return SetWcdmaFromC(); }),
-            repeat([&] { return bench.Host<IIviDriverUtility>()->Reset(); })};
+            repeat([&] { return edge->put_Count(7); }),
+            repeat([&] { return wcdma->put_Count(7); }),
+            repeat([&] { return SetEdgeFromC(); }),
+            repeat([&] { return SetWcdmaFromC(); }),
+            repeat([&] { return bench.Host<IIviDriverUtility>()->Reset(); }),
+            repeat([&] { return bench.Host<IMervonSystem>()->RecallState(Bstr("5").Get()); })};
     }
     EXPECT_EQ(TakeCommandsByMode(), (CommandsByMode{{kEdgeMode, {{kEdgeCommand, 600}}},
                                                     {"INST:SEL WCDMA", {{kWcdmaCommand, 600}}}}));
+}
+
+TEST_F(Selection, OfAnotherThreadIsNotFailedByAWaitThatTimesOut) {
+    // On one processor, a thread in line takes over from an idle one the moment that the exchange is free.
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    const auto onOneProcessor = [&](auto body) {
+        return std::jthread([=](std::stop_token stop) {
+            sched_setaffinity(0, sizeof one, &one);
+            body(stop);
+        });
+    };
+    bench.analyzer.Answer("*OPC?", Silence());
+    bench.analyzer.Answer("SENS:RHO:AVER:COUN?", Late(2ms, "7"));
+    const auto asker = onOneProcessor([&](std::stop_token stop) {
+        for (int32_t count; !stop.stop_requested(); std::this_thread::sleep_for(1ms))
+            EXPECT_EQ(wcdma->get_Count(&count), S_OK) << TakeErrorText();
+    });
+    onOneProcessor([&](std::stop_token) {
+        const sched_param none{};
+        sched_setscheduler(0, SCHED_IDLE, &none);
+        for (int i = 0; i < 5; ++i, std::this_thread::sleep_for(5ms))
+            EXPECT_EQ(bench.Host<IMervonSystem>()->WaitForOperationComplete(100), E_MERVON_MAX_TIME_EXCEEDED);
+    }).join();
 }
 
 TEST_F(Selection, ThatIsOnlySimulatedLetsNoCommandOut) {
@@ -262,9 +343,69 @@ TEST_F(Selection, LetsAbortPastReadsThatKeepComing) {
     for (auto& aborter : aborters) EXPECT_EQ(aborter.get(), 0);
 }
 
-TEST_F(Selection, ComesBeforeAbortFromCAsBeforeAnyFunction) {
-    EXPECT_EQ(Mvr_EdgeGSM_EdgeEVMTracesAbort(vi), VI_SUCCESS);
-    EXPECT_THAT(bench.analyzer.TakeReceived(), ElementsAre(kEdgeMode, "*OPC?", "ABOR"));
+TEST_F(Selection, ThatWaitsInLineDoesNotKeepCloseWaiting) {
+    const std::pair<const char*, std::function<int32_t()>> inLine[] = {
+        {"a member of the host", [&] { return bench.Host<IMervonSystem>()->WaitForOperationComplete(100); }},
+        {"a selection", [&] { return SetWcdmaFromC(); }},
+    };
+    std::function<int32_t()> close = [&] { return bench.host->Close(); };
+    for (const auto& [what, call] : inLine) {
+        SCOPED_TRACE(what);
+        auto reader = std::async(std::launch::async, [&] {
+            ViReal64 point = 0;
+            ViInt32 points = 0;
+            return Mvr_EdgeGSM_EdgeEVMTraceRead(vi, "EVMError", -1, 1, &point, &points);
+        });
+        EXPECT_TRUE(bench.analyzer.WaitFor(kEdgeRead));
+        auto other = std::async(std::launch::async, call);
+        other.wait_for(100ms);
+
+        auto closer = std::async(std::launch::async, close);
+        if (closer.wait_for(10s) != std::future_status::ready) {
+            ADD_FAILURE() << "Close waits for the read";
+            bench.analyzer.HangUpAll();
+        }
+        EXPECT_EQ(closer.get(), 0);
+        EXPECT_LT(reader.get(), 0);
+        EXPECT_LT(other.get(), 0);
+        EXPECT_EQ(bench.analyzer.TakeReceived().back(), kEdgeRead);
+        EXPECT_EQ(bench.host->Initialize(Bstr(bench.analyzer.Resource()).Get(), kOn, kOff, nullptr), S_OK);
+        close = [&] { return Mvr_close(vi); };
+    }
+}
+
+// ---- Abort from C
+
+TEST_F(Selection, ForAbortFromCWaitsForNoMeasurement) {
+    bench.analyzer.Answer("*OPC?", Silence());
+    EXPECT_EQ(bench.Sent(Mvr_WCDMA_ModulationAccuracyTracesAbort(vi)), "ABOR");
+    EXPECT_EQ(bench.Sent(Mvr_EdgeGSM_EdgeEVMTracesAbort(vi)), kEdgeMode + "\nABOR");
+    EXPECT_EQ(bench.Sent(Mvr_WCDMA_ModulationAccuracyTracesAbort(vi)), kWcdmaMode + "\nABOR");
+    EXPECT_EQ(SetEdge(), kEdgeMode + "\n" + kEdgeCommand);
+
+    const std::pair<ViStatus (*)(ViSession), std::string> firstCalls[] = {
+        {Mvr_EdgeGSM_EdgeEVMTracesAbort, kEdgeMode + "\nABOR"},
+        {Mvr_WCDMA_ModulationAccuracyTracesAbort, "INST:CAT?\n" + kWcdmaMode + "\nABOR"},
+        {Mvr_SA_ACPTracesAbort, "INST:SEL SA"},
+    };
+    for (const auto& [abort, sent] : firstCalls) {
+        Reopen();
+        EXPECT_EQ(bench.Sent(abort(vi)), sent);
+    }
+    EXPECT_THAT(sa.calls, testing::Contains("IMervonSAACPTraces.Abort"));
+}
+
+TEST_F(Selection, ForAbortFromCIsRefusedLikeAnyOther) {
+    MakeModel(bench.analyzer, kZcu);
+    bench.analyzer.Answer("INST:CAT?", "BASIC 8");
+    Reopen();
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_THAT(Reason(Mvr_WCDMA_ChannelPowerTracesAbort(vi)), HasSubstr("not installed"));
+        EXPECT_THAT(Reason(Mvr_SA_ACPTracesAbort(vi)), HasSubstr("model does not support"));
+    }
+    EXPECT_EQ(bench.host->Close(), S_OK);
+    EXPECT_THAT(Reason(Mvr_EdgeGSM_EdgeEVMTracesAbort(vi)), HasSubstr("has not been established"));
+    EXPECT_THAT(bench.analyzer.Received(), ElementsAre("INST:CAT?"));
 }
 
 }  // namespace

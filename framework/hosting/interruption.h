@@ -1,19 +1,17 @@
 #pragma once
 
-#include <functional>
-
 #include "mervon/com.h"
 
 namespace mervon {
 
-/// The C interface's way past a host whose members all wait for a read on another thread.
+/// The C interface's way to a personality's Abort. Select would wait for a read on another thread, and then
+/// for the very measurement that is to be stopped.
 struct IInterruption : IUnknown {
     static constexpr GUID Iid = GuidFromName("IInterruption");
 
-    /// Without selecting it or taking a lock; null before its first use.
+    /// Only a personality that has yet to be created is selected, past all reads; the member of any other
+    /// selects for itself. Null without a session.
     virtual HRESULT get_Personality(BSTR name, IUnknown** personality) = 0;
-    /// Ends the reads that `step`, a call of the host, would wait for, and runs it.
-    virtual HRESULT Overtake(const std::function<HRESULT()>& step) = 0;
 };
 
 }  // namespace mervon

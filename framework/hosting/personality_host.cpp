@@ -92,19 +92,17 @@ bool CPersonalityHost::OwnInterfaceSupportsErrorInfo(const IID& iid) {
 
 HRESULT CPersonalityHost::Interruption::get_Personality(BSTR name, IUnknown** personality) {
     return Guarded([&] {
-        auto found = static_cast<CPersonalityHost&>(node_).FindPersonality(Utf8(name));
+        auto& host = static_cast<CPersonalityHost&>(node_);
+        auto found = host.FindPersonality(Utf8(name));
         *personality = found ? found->Object.Detach() : nullptr;
-        return S_OK;
-    });
-}
+        if (*personality) return S_OK;
 
-HRESULT CPersonalityHost::Interruption::Overtake(const std::function<HRESULT()>& step) {
-    if (node_.GetSimulate()) return step();
-    CVisaComIOProvider& io = node_.Root().Provider();
-    io.DoDeviceClear();
-    const auto lock = LockPastReads(node_);
-    const RightOfWay first(io.Session());
-    return step();
+        const bool live = !host.GetSimulate();
+        if (live) host.Provider().DoDeviceClear();
+        const auto lock = LockPastReads(host);
+        const RightOfWay first(live ? host.Provider().Session() : nullptr);
+        return host.ActivatePersonality(Utf8(name), personality);
+    });
 }
 
 HRESULT CPersonalityHost::DiscoverPersonalities() {

@@ -41,7 +41,7 @@ public:
 
     /// Makes the personality the selected one, in one exchange with the instrument. The caller may ask for
     /// the object with a reference of its own.
-    HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
+    virtual HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
     /// The names that can be activated, whether the personalities are created yet or not.
     std::vector<std::string> PersonalityNames();
 
@@ -75,7 +75,6 @@ private:
     public:
         using Facet::Facet;
         HRESULT get_Personality(BSTR name, IUnknown** personality) override;
-        HRESULT Overtake(const std::function<HRESULT()>& step) override;
     };
 
     HRESULT DiscoverPersonalities();

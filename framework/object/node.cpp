@@ -3,6 +3,7 @@
 #include "framework/object/facet.h"
 #include "framework/object/io_manager.h"
 #include "framework/object/root.h"
+#include "framework/tables/deliverable.h"
 #include "framework/trace/tracer.h"
 
 namespace mervon {
@@ -76,6 +77,8 @@ HRESULT CObjectModelNode::MakePersonalityActive() {
     if (IsPersonalityActive()) return S_OK;
     const HRESULT hr = Root().Select();
     if (SUCCEEDED(hr)) return S_OK;
+    // Only Abort from C gets hold of a personality that Select refuses, and it fails like any other function.
+    if (hr == FindMessage(Message::PersonalityNotInstalled)->result) return hr;
     return IsIOError(hr) ? Errors().ReportErrorWithDetail(Message::PersonalityNotActive, TakeErrorText())
                          : Errors().ReportError(Message::PersonalityNotActive);
 }

@@ -21,6 +21,21 @@ std::unique_lock<std::recursive_timed_mutex> LockPastReads(CObjectModelNode& nod
 
 namespace {
 
+/// Whoever has the lock may stand in line behind a read without end. One that is being answered gets time to
+/// finish.
+std::unique_lock<std::recursive_timed_mutex> LockToClose(CObjectModelNode& node) {
+    constexpr std::chrono::seconds kPatience(1);
+    std::unique_lock lock(node.ObjectLock(), std::defer_lock);
+    while (!lock.try_lock_until(std::chrono::system_clock::now() + kPatience))
+        if (const ComPtr<IVisaSession> session = node.Root().Provider().Session()) session->Close();
+    return lock;
+}
+
+std::unique_lock<std::recursive_timed_mutex> Lock(CObjectModelNode& node, const MemberRecord& member) {
+    if (member.closes) return LockToClose(node);
+    return member.clearsFirst ? LockPastReads(node) : std::unique_lock(node.ObjectLock());
+}
+
 HRESULT CheckConnection(Call& call) {
     if (!call.member.needsConnection) return S_OK;
     if (!call.node.IsInitialized()) return call.Errors().ReportError(Message::NotInitialized);
@@ -130,7 +145,7 @@ private:
 
 HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept
     try {
-    const auto lock = member.clearsFirst ? LockPastReads(node) : std::unique_lock(node.ObjectLock());
+    const auto lock = Lock(node, member);
     const CallContextScope context(node.Root(), member.name, member.interface->name, node.ClassName());
     const ErrorIidScope errorIid(node.Errors(), member.interface->iid);
     Call call(node, member, arguments);

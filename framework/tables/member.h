@@ -118,6 +118,7 @@ struct MemberRecord {
     bool refusesUnknownEnum = false;  ///< an enum value without a keyword is invalid, not an empty keyword
     bool polls = true;                ///< asks the instrument's status after the transfer
     bool clearsFirst = false;         ///< a device clear goes before the command
+    bool closes = false;              ///< ends the session, and with it the calls that keep it waiting
     int32_t timeout = -2;             ///< -2 keeps the session's
     int32_t timeoutBelow = 0;         ///< not 0: `timeout` holds only where the session's is below this
     Reading reading = Reading::Strict;

@@ -18,7 +18,8 @@ namespace {
 
 /// Each of these has a stage of its own.
 constexpr char kChangeTheSession[] =
-    "@(IIviDriver?(Operation|Utility)::*|IMervonPersonality::*|IMervonSystem2::*|*::@(Add|Remove)*)";
+    "@(IIviDriver?(Operation|Utility)::*|IMervonPersonality::*|IMervonSystem2::*|*::@(Add|Remove)*|"
+    "*::UserPresetAllModes)";
 
 Imitation& ImitationFor(const Driver& driver) {
     const std::string personality = driver.clsid ? "SA" : driver.personality;
@@ -112,7 +113,6 @@ Stage::Stage(const Driver& driver, const Family& family, Mode mode, Imitation& i
     : Bench(family.model, mode), driver(driver), family(family), imitation(imitation) {
     std::filesystem::current_path(std::getenv("MERVON_HOME"));  // for the files of traces
     analyzer.Answer("SYST:ERR?", "-113,\"Undefined header\"");
-    Host<IMervonSystem>()->put_TimeoutMilliseconds(30000);
     Host<IMervonStateTriggers>()->Add(Bstr(kAddedSource).Get());
     Host<IMervonTriggerSources>()->Add(Bstr(kAddedSource).Get());
     if (*driver.personality)

@@ -174,10 +174,10 @@ TEST(WcdmaSetup, FileNameStaysOneString) {
     Bench bench(kTrb);
     const auto system = Select<IMervonWCDMASystem>(bench);
     EXPECT_EQ(bench.Sent(system->PersistentPresetCurrentMode()), "INST:DEF");
-    EXPECT_EQ(bench.Sent(system->UserPresetAllModes()), "SYST:PRES:USER:ALL");
     EXPECT_EQ(bench.Sent(system->ExportMeasurementResults(Bstr("results.csv").Get())),
               ":MMEM:STOR:RES \"results.csv\"");
     EXPECT_EQ(bench.Sent(system->ExportMeasurementResults(Bstr("a\"b").Get())), ":MMEM:STOR:RES \"a\"\"b\"");
+    EXPECT_EQ(bench.Sent(system->UserPresetAllModes()), "SYST:PRES:USER:ALL");
 }
 
 // ---- Triggers
