@@ -35,6 +35,10 @@
  * size 0 asks for that size. A function that fills an array takes the number of elements that there is room
  * for, and gives the number that there are, which may be more.
  *
+ * A function that sends an array, such as Mvr_WCDMA_ACPOffsetListConfigureAbsoluteLimit, sends as many
+ * elements as its ArraySize says: give the number of values there, not the room. Its ActualSize is an output
+ * alone, and what it held before limits nothing.
+ *
  * Traces, windows and other things of which there are several have names. A function or an attribute that is
  * about one of them takes its name as the selector: "EVMError" above. The names stand below, as Selectors; a
  * function such as Mvr_EdgeGSM_GetEdgeEVMTraceName gives those of the analyzer at hand, counted from 1. All
@@ -59,7 +63,8 @@ ViStatus Mvr_init(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset, ViSes
  * InterchangeCheck, QueryInstrStatus, RangeCheck and RecordCoercions. */
 ViStatus Mvr_InitWithOptions(ViRsrc ResourceName, ViBoolean IdQuery, ViBoolean Reset,
                              ViConstString OptionString, ViSession* Vi);
-/* Ends the session, for the personalities too. */
+/* Ends the session, for the personalities too. Calls that wait for the instrument on other threads fail,
+ * after a second at most. */
 ViStatus Mvr_close(ViSession Vi);
 
 /* The status and the text of the last error. Reading leaves it there. With VI_NULL it gives this thread's
@@ -95,7 +100,7 @@ ViStatus Mvr_GetInstrPersonalityNames(ViSession Vi, ViInt32 BufferSize, ViChar N
 /* Sends a command that the driver does not have, exactly as it is written. */
 ViStatus Mvr_SystemWrite(ViSession Vi, ViConstString Command);
 /* Reads an answer. What the buffer has no room for comes with the next call: when ActualSize is Size - 1,
- * there may be more. */
+ * there may be more. After a time-out the next call begins with what had come until then. */
 ViStatus Mvr_SystemRead(ViSession Vi, ViInt32 Size, ViChar Buffer[], ViInt32* ActualSize);
 
 /* ---- The spectrum analyzer's traces and conversion loss table. The section IviSpecAn has all else of it. */

@@ -251,7 +251,10 @@ size_t CountAttributes(const CModule& module) {
 std::string WriteCHeader(const std::string& handWritten, const std::vector<CModule>& modules) {
     std::ostringstream out;
     const size_t end = handWritten.rfind("#ifdef __cplusplus");  // of the extern "C" that all functions need
-    out << "#ifndef MERVON_H\n#define MERVON_H\n" << handWritten.substr(0, end);
+    const size_t endOfIntroduction = handWritten.find(" */");
+    out << "#ifndef MERVON_H\n#define MERVON_H\n"
+        << handWritten.substr(0, endOfIntroduction) << " *\n"
+        << WriteFamilies(" * ") << handWritten.substr(endOfIntroduction, end - endOfIntroduction);
     for (const CModule& module : modules) HeaderWriter(out, module).Run();
     out << handWritten.substr(end) << "\n#endif\n";
     return out.str();

@@ -3,6 +3,7 @@
 #include <set>
 #include <sstream>
 
+#include "framework/tables/supported_models.h"
 #include "generator/cpp_types.h"
 #include "generator/writer.h"
 
@@ -85,9 +86,25 @@ std::string WriteHeader(const Resolved& module, const File& file) {
     return out.str();
 }
 
+std::string WriteFamilies(const std::string& lead) {
+    const std::pair<std::string, mervon::Families> families[] = {
+        {"TRB", mervon::TRB}, {"HVK", mervon::HVK}, {"JWN", mervon::JWN}, {"ZCU", mervon::ZCU}};
+    std::string lines = lead + "The help names analyzers by their family. These are the models:\n";
+    for (const auto& [name, family] : families) {
+        std::set<std::string_view> models;
+        for (const mervon::SupportedModelEntry& entry : mervon::kSupportedModels)
+            if (entry.family == family) models.insert(entry.model);
+        lines += lead + "    " + name + ":";
+        for (const std::string_view model : models) lines.append(" ").append(model);
+        lines += "\n";
+    }
+    return lines;
+}
+
 std::string WriteUmbrella(const Resolved& module) {
     std::ostringstream out;
     out << "#pragma once\n\n";
+    if (module.Name() == "Mervon") out << WriteFamilies("// ") << "\n";
     for (const File& file : module.Get().files)
         out << "#include \"mervon/" << Folder(module.Name()) << "/" << file.stem << ".h\"\n";
     if (module.IsOutside()) return out.str();

@@ -18,6 +18,9 @@ std::string WriteModule(const Resolved& module);
 /// One header that brings all of a module's interfaces.
 std::string WriteUmbrella(const Resolved& module);
 
+/// The lines of a comment that say which models the families in the help texts are, each behind `lead`.
+std::string WriteFamilies(const std::string& lead);
+
 /// For the tests: a module's members, each with its parameters and a way to call it.
 std::string WriteWalk(const Resolved& module);
 /// The same of its C functions and attributes.

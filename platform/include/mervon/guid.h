@@ -1,5 +1,9 @@
 #pragma once
 
+#if __cplusplus <= 201703L
+#error "The headers in mervon/ need C++20: compile with -std=c++20, or use mervon.h."
+#endif
+
 #include <array>
 #include <compare>
 #include <cstddef>
