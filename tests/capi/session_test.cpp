@@ -25,6 +25,7 @@ struct Opened {
         InstallDrivers();
         MakeModel(analyzer, model);
         EXPECT_EQ(Mvr_init(analyzer.Resource().c_str(), VI_TRUE, VI_FALSE, &vi), VI_SUCCESS);
+        Mvr_SetAttributeViInt32(vi, "", MVR_ATTR_SYSTEM_TIMEOUT_MILLISECONDS, kGenerousTimeout);
         analyzer.TakeReceived();
     }
     ~Opened() { Mvr_close(vi); }

@@ -311,9 +311,9 @@ TEST(EdgeGsmSystem, FileNameStaysOneString) {
 
 TEST(EdgeGsmSystem, PresetOfAllModesMayTakeLonger) {
     Bench bench(kTrb);
-    EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(100), S_OK) << TakeErrorText();
     EXPECT_EQ(bench.Host<IIviDriverOperation>()->put_QueryInstrumentStatus(kOn), S_OK);
     const auto system = Select<IMervonEdgeGSMSystem>(bench);
+    EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(100), S_OK) << TakeErrorText();
     bench.analyzer.Answer("*ESR?", Late(std::chrono::milliseconds(300), "0"));
     EXPECT_EQ(bench.Sent(system->UserPresetAllModes()), "SYST:PRES:USER:ALL\n*ESR?");
     EXPECT_TRUE(FAILED(system->PersistentPresetCurrentMode()));

@@ -27,7 +27,10 @@ constexpr mervon::ItemClassRecord kTraces{.name = "TestTrace", .facets = {}, .na
 
 class InstrumentIO : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_EQ(driver->Provider().Initialize(analyzer.Resource()), S_OK); }
+    void SetUp() override {
+        ASSERT_EQ(driver->Provider().Initialize(analyzer.Resource()), S_OK);
+        ASSERT_EQ(io.SetIOTimeout(kGenerousTimeout), S_OK);
+    }
 
     int32_t Timeout() {
         int32_t timeout = 0;

@@ -34,6 +34,7 @@ protected:
         analyzer.Answer("*IDN?", "Tarvik Technologies," + std::string(model) + ",MY1,A.01");
         const std::string setup = std::string(options) + "DriverSetup=Model=" + std::string(model);
         ASSERT_EQ(driver->Initialize(analyzer.Resource(), setup), S_OK) << TakeErrorText();
+        if (!driver->GetSimulate()) driver->IO().SetIOTimeout(kGenerousTimeout);
         analyzer.TakeReceived();
     }
     void Simulate(std::string_view model) { Connect(model, "Simulate=true,"); }

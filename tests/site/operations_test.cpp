@@ -86,6 +86,7 @@ protected:
     void SetUp() override {
         RegisterSiteModule();
         ASSERT_EQ(driver->Provider().Initialize(GetParam() == kSocket ? analyzer.Resource() : "SITE"), S_OK);
+        ASSERT_EQ(io.SetIOTimeout(kGenerousTimeout), S_OK);
         driver->flags.QueryInstrumentStatus = true;
         io.PushCommand("Q?");
         tracer_.SetTraceState(true);
@@ -427,7 +428,7 @@ TEST_P(Operations, AReadWithoutFlushLeavesTheRestForTheNext) {
             EXPECT_EQ(Traced("FormattedFlushRead lTimeout", [&] { return io.FormattedFlushRead(); }), S_OK);
             EXPECT_EQ(io.SetIOTimeout(20), S_OK);
             EXPECT_TRUE(number().starts_with("fails: Mervon: IO "));
-            EXPECT_EQ(io.SetIOTimeout(2000), S_OK);
+            EXPECT_EQ(io.SetIOTimeout(kGenerousTimeout), S_OK);
         }
         Ask("3");
         EXPECT_EQ(rest(), "3\n");

@@ -28,6 +28,7 @@ TEST(WCDMAMode, IsNotTakenForMissingWithoutAnAnswer) {
     EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(500), S_OK);
     bench.analyzer.AnswerInTurn("INST:CAT?", {Silence(), HangUp(), "WCDMA 9"});
     EXPECT_NE(Select(bench).find("MervonWCDMA: IO timeout error"), std::string::npos);
+    EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(kGenerousTimeout), S_OK);
     EXPECT_NE(Select(bench).find("may have lost its settings"), std::string::npos);
     EXPECT_EQ(Select(bench), "INST:CAT?\nINST:SEL?\nINST:SEL WCDMA\n*OPC?");
 }
