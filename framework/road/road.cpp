@@ -11,24 +11,27 @@
 
 namespace mervon {
 
-std::unique_lock<std::recursive_timed_mutex> LockPastReads(CObjectModelNode& node) {
-    constexpr std::chrono::milliseconds kPatience(100);
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Whoever has the lock may stand in line behind a read without end: `endWaits` runs each time that the
+/// patience is used up.
+template <class EndWaits>
+std::unique_lock<std::recursive_timed_mutex> LockImpatiently(CObjectModelNode& node,
+                                                             std::chrono::milliseconds patience,
+                                                             EndWaits endWaits) {
     std::unique_lock lock(node.ObjectLock(), std::defer_lock);
-    while (!lock.try_lock_until(std::chrono::system_clock::now() + kPatience))
-        if (!node.GetSimulate()) node.Root().Provider().DoDeviceClear();
+    while (!lock.try_lock_until(std::chrono::system_clock::now() + patience))
+        endWaits(node.Root().Provider());
     return lock;
 }
 
-namespace {
-
-/// Whoever has the lock may stand in line behind a read without end. One that is being answered gets time to
-/// finish.
+/// A call that is being answered gets time to finish.
 std::unique_lock<std::recursive_timed_mutex> LockToClose(CObjectModelNode& node) {
-    constexpr std::chrono::seconds kPatience(1);
-    std::unique_lock lock(node.ObjectLock(), std::defer_lock);
-    while (!lock.try_lock_until(std::chrono::system_clock::now() + kPatience))
-        if (const ComPtr<IVisaSession> session = node.Root().Provider().Session()) session->Close();
-    return lock;
+    return LockImpatiently(node, 1s, [](const CDriverIOProvider& io) {
+        if (const ComPtr<IVisaSession> session = io.Session()) session->Close();
+    });
 }
 
 std::unique_lock<std::recursive_timed_mutex> Lock(CObjectModelNode& node, const MemberRecord& member) {
@@ -142,6 +145,12 @@ private:
 };
 
 }  // namespace
+
+std::unique_lock<std::recursive_timed_mutex> LockPastReads(CObjectModelNode& node) {
+    return LockImpatiently(node, 100ms, [&](const CDriverIOProvider& io) {
+        if (!node.GetSimulate()) io.DoDeviceClear();
+    });
+}
 
 HRESULT RunMember(CObjectModelNode& node, const MemberRecord& member, const Argument* arguments) noexcept
     try {
