@@ -18,7 +18,6 @@ public:
     using CPersonalityHost::CPersonalityHost;
 
     HRESULT Close() override;
-    HRESULT ActivatePersonality(std::string_view name, IUnknown** personality) override;
     /// For a command that may change the instrument's mode, within the exchange that sends it.
     void ForgetMode();
     /// Whether the instrument has what the LXI members need.
@@ -56,6 +55,7 @@ protected:
     IUnknown* FindOwnInterface(const IID& iid) override;
     void OnReset() override { saSelection_.End(); }
     HRESULT CheckInstrumentOptions() override;
+    HRESULT CheckModelHas(std::string_view personality) override;
     HRESULT GetRepCapNames(const ItemClassRecord& itemClass, std::vector<ItemName>& names) override;
     int32_t GetDisableTimeout() const override { return 20000; }
     int32_t GetResetTimeout() const override { return 20000; }

@@ -58,10 +58,9 @@ uint32_t Mervon::Clearings::TimesCleared(const IID& source) {
 
 // ---- Personalities
 
-HRESULT Mervon::ActivatePersonality(std::string_view name, IUnknown** personality) {
-    if (name == "SA" && IsCurrentModelInFamily(ZCU))
-        return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
-    return CPersonalityHost::ActivatePersonality(name, personality);
+HRESULT Mervon::CheckModelHas(std::string_view personality) {
+    if (personality != "SA" || !IsCurrentModelInFamily(ZCU)) return S_OK;
+    return Errors().ReportError(Message::ModelNotSupported, {"Personality_Select(\"SA\")"});
 }
 
 void Mervon::ForgetMode() {
@@ -77,6 +76,7 @@ HRESULT Mervon::Personality_Select(BSTR name, IUnknown** personality) {
         return S_OK;
     }
     saSelection_.End();
+    if (const HRESULT hr = CheckModelHas(wanted); FAILED(hr)) return hr;
 
     const CDriverIOManager::ExchangeScope exchange(IO());
     ComPtr<IUnknown> selected;

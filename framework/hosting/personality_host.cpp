@@ -101,7 +101,8 @@ HRESULT CPersonalityHost::Interruption::get_Personality(BSTR name, IUnknown** pe
         if (live) host.Provider().DoDeviceClear();
         const auto lock = LockPastReads(host);
         const RightOfWay first(live ? host.Provider().Session() : nullptr);
-        return host.ActivatePersonality(Utf8(name), personality);
+        const HRESULT hr = host.CheckModelHas(Utf8(name));
+        return FAILED(hr) ? hr : host.ActivatePersonality(Utf8(name), personality);
     });
 }
 

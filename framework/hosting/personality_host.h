@@ -41,7 +41,7 @@ public:
 
     /// Makes the personality the selected one, in one exchange with the instrument. The caller may ask for
     /// the object with a reference of its own.
-    virtual HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
+    HRESULT ActivatePersonality(std::string_view name, IUnknown** personality = nullptr);
     /// The names that can be activated, whether the personalities are created yet or not.
     std::vector<std::string> PersonalityNames();
 
@@ -64,6 +64,8 @@ public:
 
 protected:
     HRESULT FinishInitialize() override { return DiscoverPersonalities(); }
+    /// Refuses a personality that the connected model cannot have.
+    virtual HRESULT CheckModelHas(std::string_view) { return S_OK; }
     /// After a selection that failed nobody knows the instrument's mode. Leaves the reason for the client.
     void DeSelectAllPersonalities();
 
