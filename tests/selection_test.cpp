@@ -56,6 +56,15 @@ protected:
     void SetTimeout(int32_t milliseconds) {
         EXPECT_EQ(bench.Host<IMervonSystem>()->put_TimeoutMilliseconds(milliseconds), S_OK);
     }
+    /// The result of a call that has to get past a read on another thread. A hang-up frees one that does not.
+    int32_t PastRead(const std::function<int32_t()>& call) {
+        auto result = std::async(std::launch::async, call);
+        if (result.wait_for(10s) != std::future_status::ready) {
+            ADD_FAILURE() << "It waits for the read";
+            bench.analyzer.HangUpAll();
+        }
+        return result.get();
+    }
     /// A new session, in which no personality is created yet.
     void Reopen() {
         EXPECT_EQ(bench.host->Close(), S_OK);
@@ -191,6 +200,8 @@ TEST_F(Selection, EndsWithWhatMayChangeTheMode) {
     }
 
     SetFlag(&IIviDriverOperation::put_QueryInstrumentStatus, kOff);
+    EXPECT_LT(system->PutState(nullptr), 0);
+    EXPECT_THAT(setEdge(), testing::StartsWith(kEdgeMode));
     EXPECT_EQ(bench.Sent(system->SaveState(Bstr("5").Get())), "*SAV 5\n*OPC?");
     EXPECT_EQ(setEdge(), kEdgeCommand);
 }
@@ -301,12 +312,7 @@ TEST_F(Selection, LetsAbortThrough) {
         auto other = std::async(std::launch::async, waitsBehind);
         other.wait_for(50ms);
 
-        auto aborter = std::async(std::launch::async, abort);
-        if (aborter.wait_for(10s) != std::future_status::ready) {
-            ADD_FAILURE() << "Abort waits for the read";
-            bench.analyzer.HangUpAll();
-        }
-        EXPECT_EQ(aborter.get(), 0);
+        EXPECT_EQ(PastRead(abort), 0);
         EXPECT_LT(reader.get(), 0);
         other.wait();
         EXPECT_THAT(bench.analyzer.TakeReceived(), testing::Contains("ABOR"));
@@ -360,12 +366,7 @@ TEST_F(Selection, ThatWaitsInLineDoesNotKeepCloseWaiting) {
         auto other = std::async(std::launch::async, call);
         other.wait_for(100ms);
 
-        auto closer = std::async(std::launch::async, close);
-        if (closer.wait_for(10s) != std::future_status::ready) {
-            ADD_FAILURE() << "Close waits for the read";
-            bench.analyzer.HangUpAll();
-        }
-        EXPECT_EQ(closer.get(), 0);
+        EXPECT_EQ(PastRead(close), 0);
         EXPECT_LT(reader.get(), 0);
         EXPECT_LT(other.get(), 0);
         EXPECT_EQ(bench.analyzer.TakeReceived().back(), kEdgeRead);

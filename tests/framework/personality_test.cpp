@@ -7,6 +7,7 @@
 
 #include "framework/hosting/personality_host.h"
 #include "framework/hosting/personality_protocol.h"
+#include "framework/transport/visa_provider.h"
 #include "mervon/test.h"
 #include "platform/base/file.h"
 #include "platform/registry/module.h"
@@ -29,7 +30,10 @@ public:
     TestHost() : CPersonalityHost(nullptr) {}
 
     HRESULT Open(std::string_view resource, std::string_view options = "") {
-        return Initialize(Bstr(resource).Get(), VARIANT_FALSE, VARIANT_FALSE, Bstr(options).Get());
+        const HRESULT hr =
+            Initialize(Bstr(resource).Get(), VARIANT_FALSE, VARIANT_FALSE, Bstr(options).Get());
+        if (const auto session = Provider().Session()) session->put_Timeout(kGenerousTimeout);
+        return hr;
     }
     ComPtr<IMervonTest> Select(std::string_view name) {
         ComPtr<IUnknown> personality;
