@@ -26,7 +26,7 @@ std::string ValueText(const VARIANT& value, VisaElementType type);
 /// An array as a definite-length block.
 std::string BlockText(const VARIANT& values, bool bigEndian);
 
-/// The data of the next block as an array, which is the only place where it is ever kept.
+/// The data of the next block as an array, which is the only place where it is kept unless the read fails.
 Variant ReadBlock(ReplyReader& reader, VisaElementType type, bool seek, bool flush, bool bigEndian);
 
 }  // namespace mervon
